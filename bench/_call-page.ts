@@ -1,6 +1,6 @@
-/** Runs in the pages of `call.ts`: listens, and connects the two ends of a bare call. */
+/** Runs in the pages of `call.ts`: listens for sound, and connects the two ends of a plain call. */
 
-/** The clock that all pages share, in ms. */
+/** A clock in ms that all pages share. */
 const now = () => performance.timeOrigin + performance.now();
 const pause = () => new Promise((end) => setTimeout(end, 4));
 
@@ -8,7 +8,7 @@ const context = new AudioContext();
 const ear = new AnalyserNode(context, { fftSize: 512 });
 const samples = new Float32Array(ear.fftSize);
 
-/** Answers when something is heard in the stream that `find` will find. */
+/** Returns when a sound is heard in the stream that `find` returns. */
 export async function hear(find: () => unknown): Promise<number> {
   let stream = find();
   for (; !(stream instanceof MediaStream); stream = find()) await pause();
@@ -24,14 +24,17 @@ export async function hear(find: () => unknown): Promise<number> {
   return heardAt;
 }
 
-/** Presses the button; answers when. */
+/** Presses the button, and returns when. */
 export function press(button: HTMLElement): number {
   const pressedAt = now();
   button.click();
   return pressedAt;
 }
 
-/** How long it takes from an offer to the sound, with both ends in one page: nobody has to ask whether there is an answer. */
+/**
+ * Measures the time from an offer to the sound. Both ends are in one page, so nobody has to ask the service for an
+ * answer.
+ */
 export async function connect(configuration: RTCConfiguration): Promise<number> {
   const open = async () => {
     const stream = await navigator.mediaDevices.getUserMedia({ audio: true });

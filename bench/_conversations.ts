@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { Service } from "../service/service";
 
-/** Answers its id. */
+/** Adds a message and returns its id. */
 export function addMessage(service: Service, chat: string, sender: string, created: number, body: string): string {
   const id = randomUUID();
   const sql = "insert into messages (id, chat, sender, body, created) values (?, ?, ?, ?, ?)";
@@ -9,7 +9,7 @@ export function addMessage(service: Service, chat: string, sender: string, creat
   return id;
 }
 
-/** Personal chats with a last message each; the first one has `messages` of them. */
+/** Adds personal chats with one message each; the first one has `messages` of them. */
 export function addConversations(service: Service, owner: string, count: number, messages: number): string[] {
   const start = Date.now() - messages * 1000;
   return service.atomic(() =>

@@ -2,10 +2,10 @@ import { createEncryptedUploadRepository } from "../src/large-files/encrypted-up
 import { createResumableUploader } from "../src/large-files/resumable-upload";
 import * as offlineStore from "../src/store/offline-store";
 
-/** Runs in the page of `large.ts`: a chosen file the way of large files, and the same file in one plain request. */
+/** Runs in the page of `large.ts`: sends a chosen file in the way of large files, and in one plain request. */
 
 export interface LargeBench {
-  /** Each answers how many ms it took. */
+  /** Each function returns how many ms it took. */
   seal(owner: string): Promise<number>;
   upload(owner: string): Promise<number>;
   plain(address: string): Promise<number>;

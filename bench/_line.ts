@@ -3,10 +3,10 @@ import type { Transform } from "node:stream";
 import { Transform as Stream } from "node:stream";
 import { setTimeout as pause } from "node:timers/promises";
 
-/** Timers are late: what they have missed within this time is made up for. */
+/** Timers are always a little late; the bytes missed within this time are sent at once. */
 const burstMs = 20;
 
-/** A line of so many Mbit/s, the same in both directions, to the servers behind it. */
+/** A connection with this speed in Mbit/s in both directions, to the servers behind it. */
 export function openLine(mbits: number) {
   const bytesPerMs = (mbits * 1_000_000) / 8 / 1000;
   const closing: (() => void)[] = [];

@@ -14,7 +14,7 @@ const plain = {
   publication_days: 30,
 };
 
-/** By the names of the columns. Answers its id. */
+/** Adds a listing with these columns and returns its id. */
 export function addListing(
   service: Service,
   owner: string,

@@ -6,14 +6,14 @@ import { webmWithDuration } from "../src/media/voice-duration";
 /** Runs in the page of `media.ts`: our media code, and the browser's recorder alone. */
 
 export interface MediaBench {
-  /** Films moving noise until the file has nearly 15 MiB: from then on this is the chosen file. */
+  /** Records moving noise until the file has nearly 15 MiB. The next functions use this file. */
   film(): Promise<void>;
   save(): void;
-  /** How many milliseconds the inspection of the chosen file takes. */
+  /** Returns how many ms it takes to inspect the file. */
   inspect(): Promise<number>;
-  /** Cuts a fragment out of the chosen file and answers how many milliseconds that took. */
+  /** Cuts a part out of the file, and returns how many ms that took. */
   cut: Record<"ours" | "plain", (start: number, end: number) => Promise<number>>;
-  /** The longest that a press has waited for its next frame since the last call. */
+  /** The longest time from a press to the next frame since the last call. */
   slowestPress(): number;
 }
 

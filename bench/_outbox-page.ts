@@ -1,7 +1,7 @@
 import { createMessageQueueController } from "../src/outbox/message-queue-controller";
 import * as offlineStore from "../src/store/offline-store";
 
-/** Runs in the page of `outbox.ts`: texts through the queue, and the same texts as plain requests. */
+/** Runs in the page of `outbox.ts`: sends texts through the queue, and the same texts as plain requests. */
 
 export interface Job {
   owner: string;
@@ -62,7 +62,7 @@ async function measure(job: Job, rounds: number): Promise<Measurement[]> {
   for (let round = 0; round < rounds; round += 1) {
     const entries = waiting.map((entry) => ({ ...entry, id: crypto.randomUUID(), revision: crypto.randomUUID() }));
     await offlineStore.saveSnapshot(owner, queuePath, { version: 1, entries });
-    // half before and half after, so that a machine that gets busier slows down both
+    // half of them run before and half after, so that changes in the load of the machine affect both
     const half = () => sendPlain({ ...job, count: count / 2 });
     const before = await timeOf(half);
     const queue = await timeOf(async () => {

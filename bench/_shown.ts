@@ -1,8 +1,8 @@
 import type { Page } from "@playwright/test";
 
 /**
- * Opens the app; answers after how many ms the first frame shows what the selector names. The page tells it by itself:
- * each question from here puts a large script into the page, which a slow phone runs for 300 ms.
+ * Opens the app, and returns after how many ms the first frame contains the selector. The page reports that itself,
+ * because every question from here would inject a large script, which a slow phone runs for 300 ms.
  */
 export async function openUntilShown(page: Page, address: string, selector: string): Promise<number> {
   await page.addInitScript((wanted) => {
@@ -35,7 +35,7 @@ function timeFromReply({ path, selector }: { path: string; selector: string }): 
   const observer = new MutationObserver(() => {
     if (!document.querySelector(selector)) return;
     observer.disconnect();
-    // the frame with it is drawn when the next task runs
+    // the next task runs after this frame was drawn
     requestAnimationFrame(() => {
       const { port1, port2 } = new MessageChannel();
       port1.onmessage = () => console.info("shown", performance.now() - read);
@@ -45,9 +45,11 @@ function timeFromReply({ path, selector }: { path: string; selector: string }): 
   observer.observe(document, { childList: true, subtree: true });
 }
 
-/** Each page from now on says "shown" and the ms from the reply that has the list to the frame that shows the selector. */
+/**
+ * From now on, each page prints "shown" with the ms between the reply with the list and the frame with the selector.
+ */
 export async function watchFromReply(page: Page, path: string, selector: string): Promise<void> {
-  // the compiler marks the functions of a script with their names
+  // the compiler calls this function to name functions, and the page doesn't have it
   await page.addInitScript("globalThis.__name = (work) => work");
   await page.addInitScript(timeFromReply, { path, selector });
 }

@@ -40,7 +40,7 @@ function openRaw(name: string): Promise<IDBDatabase> {
   });
 }
 
-/** One transaction for a record written, two for a record read, like the store, which looks again at the account. */
+/** Uses one transaction for a write and two for a read, like the store, which checks the account a second time. */
 async function createRawKeeper(name: string): Promise<Keeper> {
   const database = await openRaw(name);
   const key = await crypto.subtle.generateKey({ name: "AES-GCM", length: 256 }, false, ["encrypt", "decrypt"]);
@@ -131,13 +131,13 @@ async function bench({ count, bytes, rounds }: Job): Promise<Measurement> {
   const items = Array.from({ length: count }, (_, index) => makeItem(bytes, index));
   const names = { raw: `raw-${bytes}`, store: `store-${bytes}` };
   const keepers = { raw: await createRawKeeper(names.raw), store: await createStoreKeeper(names.store) };
-  // what is made once (keys, connections) is no part of the measurement
+  // keys and connections are made once, so they aren't measured
   for (const keeper of Object.values(keepers)) {
     await keeper.save("warm", items[0] ?? {});
     await keeper.open("warm");
   }
   for (let round = 0; round < rounds; round += 1) {
-    // who comes first changes, so that neither has the warmer machine
+    // the order changes, so that neither has the advantage of a warm machine
     const order = round % 2 === 0 ? (["raw", "store"] as const) : (["store", "raw"] as const);
     for (const who of order)
       await measure(result.save[who], async () => {

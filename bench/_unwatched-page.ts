@@ -1,8 +1,8 @@
 import type { Browser } from "@playwright/test";
 
 /**
- * A page that Playwright knows nothing of. It would keep a copy of all that its pages load and send, and that copying
- * holds them up for longer than what is measured here. `isKept`: what it stores lies on the disk, as people have it.
+ * Opens a page that Playwright doesn't observe. It would copy everything that its pages load and send, which takes
+ * longer than what is measured here. With `isKept`, the browser stores its data on the disk, as for real users.
  */
 export async function openUnwatchedPage(browser: Browser, url: string, { isKept = false } = {}) {
   const devtools = await browser.newBrowserCDPSession();
@@ -38,7 +38,7 @@ export async function openUnwatchedPage(browser: Browser, url: string, { isKept 
       for (const type of ["mousePressed", "mouseReleased"])
         await send("Input.dispatchMouseEvent", { type, x: 5, y: 5, button: "left", clickCount: 1 });
     },
-    /** Into the file field that the expression gives. */
+    /** Chooses a file in the field that the expression returns. */
     async choose(expression: string, file: string): Promise<void> {
       const { result } = await send<{ result: { objectId: string } }>("Runtime.evaluate", { expression });
       await send("DOM.setFileInputFiles", { files: [file], objectId: result.objectId });

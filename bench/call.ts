@@ -1,4 +1,5 @@
-// From "Ответить" to the first sound on the other side, beside a bare connection over the same relay.
+// Measures the time from a press on "Ответить" to the first sound on the other side, compared with a plain
+// connection over the same relay.
 
 import { setTimeout } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
@@ -17,12 +18,12 @@ declare const callPage: typeof CallPage;
 const rounds = Number(process.argv[2] ?? 15);
 const goalMs = 500;
 
-/** Boris answers, and Anna hears him. */
+/** Boris accepts the call; returns when Anna hears him. */
 async function measureCall(anna: Page, boris: Page): Promise<number> {
   await startCall(anna);
   const answer = screen(boris).getByRole("button", { name: "Ответить на входящий звонок" });
   await answer.waitFor();
-  // nobody answers in step with the questions of the other side
+  // otherwise the answer would always come at the same moment between two polls
   await setTimeout(Math.random() * 500);
   const heard = anna.evaluate(() =>
     callPage.hear(() => document.querySelector<HTMLVideoElement>("[data-remote]")?.srcObject),
@@ -36,10 +37,10 @@ async function measureCall(anna: Page, boris: Page): Promise<number> {
 
 const code = await bundleModule(fileURLToPath(new URL("_call-page.ts", import.meta.url)));
 
-/** The microphone's own beeps come only twice a second. */
+/** Opens a page with a steady tone as its microphone, because the browser's own one beeps only twice a second. */
 async function openPage(browser: Browser, hz: number): Promise<Page> {
   const context = await browser.newContext({ viewport: { width: 390, height: 844 } });
-  // what runs this file gives each function its name, and pages don't know how
+  // the compiler calls `__name` to name functions, and the page doesn't have it
   const tone = `const __name = (work) => work; (${speakTone})(${hz});`;
   await context.addInitScript({ content: `(() => { ${tone} ${code.replace(/^export .*$/m, "")} })()` });
   return context.newPage();

@@ -1,4 +1,4 @@
-// What the messenger costs a phone with a processor four times slower: a long chat list and a long conversation.
+// Measures the messenger on a phone with a processor four times slower: a long chat list and a long conversation.
 // `npx tsx bench/chats.ts [seconds]`: how long the open conversation is watched while it polls.
 
 import { type CDPSession, chromium, type Page } from "@playwright/test";
@@ -8,7 +8,7 @@ import { TestService } from "../tests/service";
 import { addConversations, addMessage } from "./_conversations";
 import { median } from "./_median";
 
-/** What the page did at once after a reply of the server had been read, with the layout that follows from it. */
+/** The work that the page does right after reading a reply, including the layout that it causes. */
 interface Answer {
   path: string;
   ms: number;
@@ -34,7 +34,7 @@ function watchAnswers(): void {
     response.json = async () => {
       const data: unknown = await read().catch(() => undefined);
       const start = performance.now();
-      // what waits for a reply runs before the next task: other work of the page does not count
+      // code that awaits the reply runs before the next task, so other work of the page isn't counted
       void Promise.resolve().then(async () => {
         for (let turn = 0; turn < 200; turn += 1) await null;
         document.body.getBoundingClientRect();
@@ -42,16 +42,16 @@ function watchAnswers(): void {
       });
       return data;
     };
-    // the page has this answer already and reads nothing
+    // for a 304 the page reads nothing
     if (response.status === 304) response.json();
     return response;
   };
 }
 
-/** Does something, waits for its end, and answers what the dearest reply of this path has cost since. */
+/** Does something, waits for its end, and returns the cost of the most expensive reply for this path. */
 async function costOf(page: Page, path: string, cause: () => unknown, end?: () => Promise<unknown>): Promise<number> {
   const count = await page.evaluate(() => answers.length);
-  // an answer that changes nothing can cost less than the clock tells
+  // a reply without changes can cost less than the clock can measure
   const find = ([name, from]: readonly [string, number]) => {
     const costs = answers.slice(from).flatMap((answer) => (answer.path === name ? [answer.ms] : []));
     return costs.length > 0 && { most: Math.max(...costs) };
@@ -89,7 +89,7 @@ const browser = await chromium.launch({ executablePath: chromiumPath() });
 try {
   const context = await browser.newContext({
     viewport: { width: 390, height: 844 },
-    // Without a worker nothing prepares 2000 conversations for offline use meanwhile: that is another matter.
+    // without a service worker, nothing prepares 2000 conversations for offline use in the background
     serviceWorkers: "block",
   });
   const owner = await site.signIn(context, "Анна");
@@ -135,7 +135,7 @@ try {
     const end = () => page.waitForSelector(`#messages:not(:has([data-message-id="${shown}"]))`);
     paged.push(await costOf(page, "thread", () => page.click("#loadOlder"), end));
   }
-  await page.waitForTimeout(400); // the place is saved when scrolling has stopped
+  await page.waitForTimeout(400); // the scroll position is stored after scrolling has ended
   const firstInView = () =>
     page.evaluate(() => {
       const list = document.querySelector("#messages");

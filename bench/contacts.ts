@@ -1,4 +1,5 @@
-// People on a phone with a processor four times slower: a directory of 10,000 members, and the search of a book of 5000.
+// Measures lists of people on a phone with a processor four times slower: a directory of 10,000 members, and the
+// search in an address book of 5000.
 
 import { randomUUID } from "node:crypto";
 import { type BrowserContext, chromium, type Page } from "@playwright/test";
@@ -12,7 +13,7 @@ import { watchFromReply } from "./_shown";
 const members = 10_000;
 const entries = 5000;
 const rounds = 7;
-/** What somebody types, sign by sign, and takes back. */
+/** The text after each key press, first typed and then deleted. */
 const typed = ["4", "49", "499", "4999", "499", "49", "4", ""];
 
 const names = ["Алексей", "Марина", "Тимур", "Ольга", "Соня", "Илья", "Дарья"];
@@ -52,7 +53,7 @@ function report(what: string, ms: number, goal: number): void {
   if (!isReached) process.exitCode = 1;
 }
 
-/** From the moment when the list has been read to the frame that shows it. */
+/** Measures the time from reading the list to the frame that shows it. */
 async function measureDirectory(page: Page, address: string): Promise<void> {
   await watchFromReply(page, "/api/people", ".person");
   const times: number[] = [];
@@ -65,14 +66,14 @@ async function measureDirectory(page: Page, address: string): Promise<void> {
   report(`${members} members, after the reply`, median(times), 500);
 }
 
-/** From a key to the page that is laid out with what was found. Each of them finds something else. */
+/** Measures the time from a key press to the layout with the results. Every text has other results. */
 async function measureKeys(page: Page, field: string, what: string): Promise<void> {
   const times = await page.locator(field).evaluate(
     async (input: HTMLInputElement, [texts, count]) => {
       const found: number[] = [];
       for (let round = 0; round < count; round += 1)
         for (const text of texts) {
-          // what the key before has left to the next frames
+          // lets the page finish the work of the last key press
           await new Promise((done) => setTimeout(done, 100));
           const pressed = performance.now();
           input.value = text;
@@ -112,7 +113,7 @@ async function openSlowPage(context: BrowserContext): Promise<Page> {
 }
 
 try {
-  // without a worker nothing is prepared for offline use meanwhile
+  // without a service worker, nothing is prepared for offline use in the background
   const context = await browser.newContext({ viewport: { width: 390, height: 844 }, serviceWorkers: "block" });
   const owner = await site.signIn(context, "Анна");
   site.change((service) => {
@@ -130,7 +131,7 @@ try {
   await measureKeys(book, "#search", "address book");
   await book.close();
 
-  // the compiler marks the functions of a script with their names
+  // the compiler calls this function to name functions, and the page doesn't have it
   await context.addInitScript("globalThis.__name = (work) => work");
   await context.addInitScript(phoneContacts);
   await context.addInitScript((count) => {

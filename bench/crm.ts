@@ -1,5 +1,5 @@
-// What a large salon costs a phone with a processor four times slower: each section of the CRM after the press on its name,
-// and the services that a client finds.
+// Measures a large salon on a phone with a processor four times slower: each section of the CRM, and the services
+// that a client can find.
 
 import { type BrowserContext, chromium, type Page } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";
@@ -42,7 +42,7 @@ function addSalon(service: Service, owner: string): void {
       add(`c${place}`, "client", "", { name, phone, note: "Приходит по утрам", marketingConsent: place % 2 === 0 });
     }
     for (let place = 0; place < visits; place += 1) {
-      // some seventy a day
+      // about seventy a day
       const start = firstDay + (place % 28) * 24 * hourMs + (6 + (place % 12)) * hourMs;
       add(`v${place}`, "appointment", "centre", {
         client: `c${place}`,
@@ -57,7 +57,7 @@ function addSalon(service: Service, owner: string): void {
   });
 }
 
-/** As many of each kind. */
+/** The database contains as many services of one kind as of the other. */
 const searched = ["Стрижка", "Маникюр"] as const;
 
 function addServices({ run, atomic }: Service, owner: string): void {
@@ -85,7 +85,7 @@ function report(name: string, ms: number): void {
   if (!isReached) process.exitCode = 1;
 }
 
-/** The ms from the press to the frame that shows what is wanted, with this text in it. */
+/** The ms from the press to the frame that shows the wanted element with this text. */
 const press = (page: Page, selector: string, wanted: string, text = ""): Promise<number> =>
   page.evaluate(
     async ({ selector, wanted, text }) => {
@@ -94,7 +94,7 @@ const press = (page: Page, selector: string, wanted: string, text = ""): Promise
       const pressed = performance.now();
       link.click();
       while (!document.querySelector(wanted)?.textContent?.includes(text)) await new Promise(requestAnimationFrame);
-      // the frame with it is drawn when the next task runs
+      // the next task runs after this frame was drawn
       await new Promise(requestAnimationFrame);
       await new Promise((drawn) => {
         const { port1, port2 } = new MessageChannel();
@@ -108,7 +108,7 @@ const press = (page: Page, selector: string, wanted: string, text = ""): Promise
 
 async function openSlowPage(context: BrowserContext, address: string, shown: string): Promise<Page> {
   const page = await context.newPage();
-  // the compiler marks the functions of a script with their names
+  // the compiler calls this function to name functions, and the page doesn't have it
   await page.addInitScript("globalThis.__name = (work) => work");
   await page.goto(address);
   await page.locator(shown).first().waitFor();
@@ -125,7 +125,7 @@ async function measureSections(context: BrowserContext, { address }: TestService
       links.map((link) => ({ id: link.getAttribute("href") ?? "", title: link.textContent ?? "" })),
     );
   const times = new Map(sections.map(({ title }) => [title, [] as number[]]));
-  // the first one stands already
+  // the first section is already open
   for (let round = 0; round < rounds; round += 1)
     for (const { id, title } of [...sections.slice(1), ...sections.slice(0, 1)])
       times.get(title)?.push(await press(page, `#nav [href="${id}"]`, `#nav [href="${id}"][aria-current]`));
@@ -152,7 +152,7 @@ try {
   const owner = await site.signIn(context, "Анна");
   site.change((service) => {
     addSalon(service, owner);
-    // the catalogue is shortened, but for one's own services
+    // the owner's own services aren't limited, so another person has to search
     addServices(service, signIn(service, "Вера").account);
   });
   await measureSections(context, site);

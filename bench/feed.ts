@@ -1,4 +1,5 @@
-// The feed on a phone with a processor four times slower: 300 publications, most of them with a picture or a film.
+// Measures the feed on a phone with a processor four times slower: 300 publications, most of them with a picture or
+// a film.
 
 import { chromium, type Page } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";
@@ -13,7 +14,7 @@ const goalMs = 200;
 const rounds = 9;
 
 const text = "Собираемся в субботу у старого причала: чай, пироги и две лодки на всех. ";
-/** A single grey point. */
+/** A picture of a single grey pixel. */
 const picture = Buffer.from("R0lGODlhAQABAIAAAMLCwgAAACH5BAAAAAAALAAAAAABAAEAAAICRAEAOw==", "base64");
 
 function addPublications(service: Service, owner: string): void {
@@ -34,7 +35,7 @@ async function measure(page: Page, address: string): Promise<number> {
     const shown = page.waitForEvent("console", (message) => message.text().startsWith("shown "));
     await page.goto("about:blank");
     await openApp(page, { address }, "#more");
-    // what comes behind the first screen has come
+    // waits for what is loaded after the first screen
     await page.waitForLoadState("networkidle");
     await page.evaluate(() => {
       location.hash = "feed";
@@ -44,7 +45,7 @@ async function measure(page: Page, address: string): Promise<number> {
   return median(times);
 }
 
-/** Each card comes before one reaches it. */
+/** Scrolls to the end. Every card has to be there before it comes into view. */
 async function readToTheEnd(page: Page): Promise<void> {
   for (let before = 0; ; ) {
     const count = await page.locator(".post").count();

@@ -1,7 +1,7 @@
-// What the open app costs while nothing happens but that somebody offers something each minute, and the calendar is asked who
-// arrives today: on the chat list, with a conversation open, and on the statuses. What is read ahead for a time without a
-// network comes once in half an hour then, after the end of this.
-// `npx tsx bench/idle.ts [seconds]`: how long each of them is watched.
+// Measures the open app while nearly nothing happens: somebody publishes a listing each minute, and the calendar
+// checks who arrives today. The chat list, an open conversation and the statuses are measured. The preparation for
+// offline use runs every half hour, after the end of this measurement. `npx tsx bench/idle.ts [seconds]`: how long
+// each of them is watched.
 import { randomUUID } from "node:crypto";
 import { readdirSync, readFileSync } from "node:fs";
 import { mkdtemp, rm } from "node:fs/promises";
@@ -18,12 +18,12 @@ import { openApp, TestService } from "../tests/service";
 import { addConversations, addMessage } from "./_conversations";
 import { addListing } from "./_listings";
 
-/** About once a minute the browser notes what was used, in up to 40 KB: a single minute may have that twice. */
+/** About once a minute the browser writes up to 40 KB of usage data, so a single minute could contain that twice. */
 const seconds = Number(process.argv[2] ?? 180);
 const sizes = [200, 2000];
-/** KB a minute. What is written counts beside an empty page. */
+/** The limits in KB per minute. The written data are compared with those of an empty page. */
 const goals = { network: 60, written: 100 };
-/** After the start the browser still tidies up what it has written. */
+/** After its start, the browser is still busy tidying up its files. */
 const restMs = 45_000;
 
 interface Cost {
@@ -40,7 +40,7 @@ const readText = (path: string): string => {
   }
 };
 
-/** What the browser of this profile has written and computed since its start, in all of its processes. */
+/** What all processes of this browser have written and computed since their start. */
 function readProcesses(profile: string): Pick<Cost, "written" | "cpu"> {
   const ids = readdirSync("/proc").filter((name) => /^\d+$/.test(name));
   const stats = new Map(ids.map((id) => [id, readText(`/proc/${id}/stat`).split(") ").at(-1)?.split(" ") ?? []]));
@@ -49,7 +49,7 @@ function readProcesses(profile: string): Pick<Cost, "written" | "cpu"> {
     return command.includes(`--user-data-dir=${profile}\0`) && !command.includes("--type=");
   };
   const own = new Set(ids.filter(isRoot));
-  // a child may have a smaller number than its parent
+  // a child process may have a lower number than its parent, so the search repeats until it finds no more
   for (let size = 0; size < own.size; ) {
     size = own.size;
     for (const [id, [, parent]] of stats) if (parent && own.has(parent)) own.add(id);
@@ -62,7 +62,7 @@ function readProcesses(profile: string): Pick<Cost, "written" | "cpu"> {
   return { written, cpu: ticks / 100 };
 }
 
-/** A way to the service that counts every byte, in both directions. */
+/** A connection to the service that counts every byte in both directions. */
 async function openCounter(port: number) {
   const counter = { bytes: 0, address: "", close: () => server.close() };
   const server = createServer((browser) => {
@@ -83,7 +83,7 @@ async function openCounter(port: number) {
   return counter;
 }
 
-/** The dearest conversation: a group whose access ends one day, with a poll and an event on the screen. */
+/** Adds the most expensive conversation: a group with a limited access, and a poll and an event on the screen. */
 function addGroup(service: Service, owner: string): string {
   const group = randomUUID();
   const now = Date.now();
@@ -120,7 +120,7 @@ function addGroup(service: Service, owner: string): string {
   return group;
 }
 
-/** Everybody whom one knows has published a photo, and somebody a film. */
+/** Adds statuses with photos from everybody that the user knows, and one with a film. */
 function addStatuses(service: Service, owner: string): void {
   const people = service.all<{ peer: string }>(
     "select account as peer from members where account <> ? group by account limit 20",
@@ -142,7 +142,7 @@ function addStatuses(service: Service, owner: string): void {
   }
 }
 
-/** A year of plans, a guest who arrives today, and the wish to be reminded. */
+/** Adds a year of entries, a guest who arrives today, and the wish for reminders. */
 function fillCalendar(service: Service, owner: string): void {
   const now = Date.now();
   service.run("insert into calendar_preferences (account, enabled) values (?, 1)", owner);
@@ -171,7 +171,7 @@ function fillCalendar(service: Service, owner: string): void {
 
 const offer = "Состояние хорошее, торг уместен. Заберёте сами или привезу в пределах города вечером после семи. ";
 
-/** A lively market, with something new each minute. */
+/** Publishes a listing each minute. */
 function offerListings(site: TestService, owner: string): void {
   const add = (...times: number[]) =>
     site.change((service) => {
@@ -195,7 +195,7 @@ interface Watched {
   counter: { bytes: number };
 }
 
-/** What a minute costs each of them, all at the same time: the machine and the browser have moods. */
+/** Measures everything at the same time, because machine and browser vary. */
 async function watch(all: Watched[]): Promise<Cost[]> {
   await setTimeout(restMs);
   const read = () => all.map(({ profile, counter }) => ({ network: counter.bytes, ...readProcesses(profile) }));
@@ -212,8 +212,8 @@ async function watch(all: Watched[]): Promise<Cost[]> {
 const cleanUps: (() => unknown)[] = [];
 
 /**
- * The browser asks its maker about every page that has a text field. On a phone somebody answers. Where nobody does, it asks
- * again about every half a minute, and notes each try on the disk.
+ * Stands for the servers of the browser's vendor. A browser asks them about every page with a text field. Without an
+ * answer it repeats that about every half minute, and writes each try to the disk.
  */
 async function openMaker(): Promise<string> {
   const maker = http.createServer((_, reply) => reply.end());
@@ -222,13 +222,13 @@ async function openMaker(): Promise<string> {
   return `http://127.0.0.1:${(maker.address() as AddressInfo).port}/`;
 }
 
-/** A browser as people have it on their phones: what it keeps lies on the disk. */
+/** A browser with its data on the disk, as on people's phones. */
 async function openBrowser() {
   const profile = await mkdtemp(join(process.cwd(), "dist/idle-"));
   cleanUps.unshift(() => rm(profile, { recursive: true, force: true }));
   const context = await chromium.launchPersistentContext(profile, {
     executablePath: chromiumPath(),
-    // that would put the memory which its processes share on the disk
+    // this option would put the shared memory of the processes on the disk
     ignoreDefaultArgs: ["--disable-dev-shm-usage"],
     args: [`--autofill-server-url=${await openMaker()}`],
     viewport: { width: 390, height: 844 },
@@ -239,7 +239,7 @@ async function openBrowser() {
   return { profile, context, page: context.pages()[0] ?? (await context.newPage()) };
 }
 
-/** Its owner lets the app always know where he is, and a phone that lies still sees itself elsewhere every second. */
+/** Lets the app use the position at any time. Even a phone that lies still reports small changes every second. */
 async function locateAlways(context: BrowserContext, owner: string): Promise<void> {
   await context.grantPermissions(["geolocation"]);
   await context.addInitScript((key) => localStorage.setItem(key, '{"mode":"always"}'), `quilba-location-${owner}`);
@@ -250,9 +250,9 @@ async function locateAlways(context: BrowserContext, owner: string): Promise<voi
   cleanUps.unshift(() => clearInterval(timer));
 }
 
-/** The app on its chat list, with everything read that it needs without a network. */
+/** Opens the app on its chat list, after the preparation for offline use. */
 async function openInstalled(count: number) {
-  // nobody calls: the relays are only named, so that the app waits for calls
+  // the relays don't exist: they only make the app wait for calls
   const site = await TestService.open(undefined, { RELAYS: "127.0.0.1:3478", RELAY_SECRET: "secret" });
   cleanUps.unshift(() => site.close());
   const counter = await openCounter(site.port);

@@ -1,4 +1,5 @@
-// The start of the installed app on a slow phone: the chat list must come from the device, whatever the network does.
+// Measures the start of the installed app on a slow phone. The chat list has to come from the device, whatever the
+// network does.
 import { type BrowserContext, chromium } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";
 import { welcome } from "../service/samples/samples";
@@ -9,7 +10,7 @@ import { openUntilShown } from "./_shown";
 const goalMs = 1000;
 const starts = 5;
 
-/** From the navigation to the first frame with conversations in it. */
+/** Returns the time from the navigation to the first frame with conversations. */
 async function startOnce(context: BrowserContext, address: string): Promise<number> {
   const page = await context.newPage();
   const devtools = await context.newCDPSession(page);

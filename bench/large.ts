@@ -1,5 +1,5 @@
-// A file of 256 MiB over a line of 50 Mbit/s: sealed, uploaded and confirmed, beside the same bytes in one plain request.
-// `npx tsx bench/large.ts [MiB]`: another size.
+// Measures a file of 256 MiB over a line of 50 Mbit/s: encrypting, uploading and confirming it, compared with the
+// same bytes in one plain request. `npx tsx bench/large.ts [MiB]`: another size.
 import { randomBytes } from "node:crypto";
 import { readdirSync, readFileSync } from "node:fs";
 import { mkdtemp, open, rm } from "node:fs/promises";
@@ -25,11 +25,11 @@ const readProcess = (id: string, file: string): string => {
   try {
     return readFileSync(`/proc/${id}/${file}`, "utf8");
   } catch {
-    return ""; // it has ended
+    return ""; // the process has ended
   }
 };
 
-/** What the pages and workers of the browser hold for themselves, in MiB. */
+/** The memory that only the pages and workers of the browser use, in MiB. */
 function readMemory(): number {
   const parents = new Map(
     readdirSync("/proc").map((id) => [id, readProcess(id, "stat").split(") ").at(-1)?.split(" ")[1]]),
@@ -43,7 +43,7 @@ function readMemory(): number {
   );
 }
 
-/** How long it took, and what it held at most above the start. */
+/** Returns how long the work took, and the highest memory use above the one at its start. */
 async function watch(work: () => Promise<number>) {
   const before = readMemory();
   let most = before;

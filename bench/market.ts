@@ -1,5 +1,6 @@
-// What the market costs a phone with a processor four times slower: the count in the filter dialog at each key, with a text
-// searched in long listings, and the draft of a new listing with ten photos at each pause in typing.
+// Measures the market on a phone with a processor four times slower: the number of results in the filter dialog
+// after each key press, with long listings, and the draft of a new listing with ten photos after each pause in
+// typing.
 
 import { readFileSync } from "node:fs";
 import { type BrowserContext, chromium, type Page } from "@playwright/test";
@@ -14,19 +15,19 @@ const bodyLength = 5000;
 const rounds = 9;
 const goals = { ms: 16, bytes: 100_000 };
 const cities = ["Казань", "Камышин", "Киров", "Самара"];
-/** Each is found elsewhere. */
+/** Each text has other results. */
 const texts = ["к", "ка", "каз", "ка", "к", ""];
 const photo = { mimeType: "image/jpeg", buffer: readFileSync("service/samples/lake.jpg") };
 
 const words =
   "Собираемся в субботу у старого причала: чай, пироги и две лодки на всех. Ёмкость для воды берём с собой. ";
-/** It is found only behind everything else. */
+/** A text that is only at the very end of the listings. */
 const searched = "самовывоз";
 
 function addListings(service: Service): void {
   const [seller] = service.all<{ id: string }>("select id from accounts where name = 'Борис'");
   service.atomic(() => {
-    // the samples are among the newest, and have other words
+    // the sample listings don't contain the searched text
     service.run("delete from listings");
     for (let place = 0; place < listings; place += 1)
       addListing(service, seller?.id ?? "", {
@@ -49,7 +50,10 @@ function report(name: string, value: number, goal: number, unit: string): void {
   if (!isReached) process.exitCode = 1;
 }
 
-/** Types into the field as a keyboard that completes words does; answers the ms until the button says the new count. */
+/**
+ * Types into the field in one step, like a keyboard that completes words. Returns the ms until the button shows the
+ * new number.
+ */
 const typeAndCount = (page: Page, text: string): Promise<number> =>
   page.locator(".market-filters [name=city]").evaluate(async (field: HTMLInputElement, value) => {
     const button = field.form?.querySelector("[type=submit]") as HTMLElement;
@@ -81,7 +85,7 @@ async function measureCount(page: Page): Promise<void> {
   await page.keyboard.press("Escape");
 }
 
-/** Runs in the page: counts what is handed to the database. */
+/** Runs in the page: counts the bytes that are written to the database. */
 function countWrites(): void {
   const sizeOf = (value: unknown): number => {
     if (value instanceof Blob) return value.size;
@@ -108,7 +112,7 @@ async function measureDraft(page: Page): Promise<void> {
   await page.getByRole("button", { name: "Разместить" }).first().click();
   const form = page.locator("#listingForm");
   const saved = form.getByText("Черновик сохранён на этом устройстве");
-  // a picture that is like another one is taken only once
+  // the form refuses a photo that is equal to another one
   const photos = Array.from({ length: 10 }, (_, place) => ({ ...photo, name: `photo-${place}.jpg` }));
   await form.locator("input[type=file]").setInputFiles(photos);
   await form.locator("[name=title]").fill("Лодка");
@@ -127,7 +131,7 @@ async function measureDraft(page: Page): Promise<void> {
 
 async function openMarket(context: BrowserContext, site: TestService): Promise<Page> {
   const page = await context.newPage();
-  // the compiler marks the functions of a script with their names
+  // the compiler calls this function to name functions, and the page doesn't have it
   await page.addInitScript("globalThis.__name = (work) => work");
   await page.addInitScript(countWrites);
   await openApp(page, site, "#market");

@@ -1,4 +1,4 @@
-// How long a video of 15 MiB takes to be inspected and cut, beside ffprobe and the browser's recorder alone.
+// Measures the inspection and the cutting of a 15 MiB video, compared with ffprobe and the browser's recorder alone.
 
 import { execFile, spawnSync } from "node:child_process";
 import { mkdtemp, rm } from "node:fs/promises";
@@ -29,7 +29,7 @@ function judge(value: number, goal: number): string {
   return `${goal} ms ${value <= goal ? "reached" : "MISSED"}`;
 }
 
-/** By the browser's own recorder. */
+/** Records a film with the browser's own recorder. */
 async function film(): Promise<string> {
   const file = join(folder, "film.webm");
   const page = await openPage();
@@ -48,7 +48,7 @@ async function openPage(): Promise<Page> {
   return page;
 }
 
-/** In a page that has run nothing yet, like that of a person who attaches his first video. */
+/** Inspects the file in a fresh page, like that of a user who attaches a first video. */
 async function inspect(file: string): Promise<number> {
   const page = await openPage();
   await page.setInputFiles("input", file);
@@ -57,7 +57,10 @@ async function inspect(file: string): Promise<number> {
   return ms;
 }
 
-/** Five minutes in 15 MiB, the most that there is to read in a small video: ten seconds, thirty times. */
+/**
+ * Makes a video of five minutes in 15 MiB, the most data that a small video can contain, by repeating ten seconds
+ * thirty times.
+ */
 async function makeLongFilm(name: string, encoder: string[]): Promise<string> {
   const [part, whole] = [join(folder, `part-${name}`), join(folder, name)];
   const source = ["-f", "lavfi", "-i", "testsrc2=size=320x240:rate=30", "-f", "lavfi", "-i", "sine", "-t", "10"];
@@ -84,7 +87,7 @@ async function repeat(measure: () => Promise<number>): Promise<number> {
   return median(values);
 }
 
-/** Presses all the time while a fragment is cut. */
+/** Cuts a part out of the video while a button is pressed again and again. */
 async function cut(who: "ours" | "plain"): Promise<{ ms: number; press: number }> {
   const page = await openUnwatchedPage(browser, site.address);
   while (!(await page.evaluate("'bench' in globalThis"))) await pause(50);

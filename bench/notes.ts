@@ -1,4 +1,5 @@
-// The notebook on a phone with a processor four times slower: a topic of 5,000 notes, searched at every key.
+// Measures the notebook on a phone with a processor four times slower: a topic of 5,000 notes, searched at every key
+// press.
 
 import { chromium, type Page } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";
@@ -10,7 +11,7 @@ const notes = 5000;
 const rounds = 9;
 const goalMs = 60;
 const sentence = "Собираемся в субботу у старого причала: чай, пироги и две лодки на всех. ";
-/** Much is found at first, then less and less, then nothing but one, then everything. */
+/** The results become fewer down to a single one, and at the end there are many again. */
 const texts = ["з", "запись 4", "запись 49", "запись 4999", "запись", ""];
 
 function addNotes(service: Service, owner: string): void {
@@ -25,8 +26,8 @@ function addNotes(service: Service, owner: string): void {
 }
 
 /**
- * Puts a text into the field as a keyboard that completes words does; answers the ms until the frame with what is found is
- * drawn.
+ * Puts a text into the field in one step, like a keyboard that completes words. Returns the ms until the frame with
+ * the results is drawn.
  */
 const search = (page: Page, text: string): Promise<number> =>
   page.locator(".notebook [type=search]").evaluate(async (field: HTMLInputElement, value) => {
@@ -34,7 +35,7 @@ const search = (page: Page, text: string): Promise<number> =>
     field.value = value;
     field.dispatchEvent(new InputEvent("input", { bubbles: true }));
     await new Promise(requestAnimationFrame);
-    // the frame is drawn when the next task runs
+    // the next task runs after this frame was drawn
     await new Promise<void>((resolve) => {
       const { port1, port2 } = new MessageChannel();
       port1.onmessage = () => resolve();
@@ -54,7 +55,7 @@ try {
   const owner = await site.signIn(context, "Анна");
   site.change((service) => addNotes(service, owner));
   const page = await context.newPage();
-  // the compiler marks the functions of a script with their names
+  // the compiler calls this function to name functions, and the page doesn't have it
   await page.addInitScript("globalThis.__name = (work) => work");
   await openApp(page, site, "#notebook");
   await page.waitForSelector("[data-note]");

@@ -1,4 +1,4 @@
-// What the queue costs: 500 waiting texts sent, beside 500 plain requests one after another, to the same service.
+// Measures the queue: 500 waiting texts, compared with 500 plain requests one after another to the same service.
 import { fileURLToPath } from "node:url";
 import { chromium } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";

@@ -1,5 +1,5 @@
-// How long somebody waits for what he looks for: in a list of 2000 conversations on a slow phone, and without a network in a
-// conversation of 20,000 messages.
+// Measures the search in a list of 2000 conversations on a slow phone, and without a network in a conversation of
+// 20,000 messages.
 
 import { type BrowserContext, chromium, type Page } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";
@@ -12,11 +12,11 @@ import { median } from "./_median";
 const conversations = 2000;
 const messages = 20_000;
 const rounds = 7;
-/** Much is found at first, then less and less, then much again. */
+/** The results become fewer, and at the end there are many again. */
 const texts = ["с", "со", "собеседник 19", "собеседник 199", "199", "собеседник"];
 const lostWord = "Скворечник";
 
-/** Waits until the frame is there in which `isShown` holds; answers the ms since the last key. */
+/** Waits for the frame in which `isShown` is true, and returns the ms since the last key press. */
 declare function shownAfterKey(isShown: string): Promise<number>;
 
 function watchKeys(): void {
@@ -34,7 +34,7 @@ function watchKeys(): void {
       const look = () => {
         if (!test()) return;
         observer.disconnect();
-        // the frame with it is drawn when the next task runs
+        // the next task runs after this frame was drawn
         requestAnimationFrame(() => {
           const { port1, port2 } = new MessageChannel();
           port1.onmessage = () => resolve(performance.now() - pressed);
@@ -47,7 +47,7 @@ function watchKeys(): void {
   Object.assign(globalThis, { shownAfterKey });
 }
 
-/** Puts a text into the field with one event, as a keyboard that completes words does. */
+/** Puts a text into the field with a single event, like a keyboard that completes words. */
 async function timeOf(page: Page, field: string, text: string, isShown: string): Promise<number> {
   const shown = page.evaluate((test) => shownAfterKey(test), isShown);
   await page.locator(field).evaluate((input: HTMLInputElement, value) => {
@@ -67,7 +67,7 @@ function report(name: string, ms: number, goal: number): void {
 
 async function openList(context: BrowserContext, address: string): Promise<Page> {
   const page = await context.newPage();
-  // the compiler marks the functions of a script with their names
+  // the compiler calls this function to name functions, and the page doesn't have it
   await page.addInitScript("globalThis.__name = (work) => work");
   await page.addInitScript(watchKeys);
   await page.goto(`${address}/app`);
@@ -75,7 +75,7 @@ async function openList(context: BrowserContext, address: string): Promise<Page>
   return page;
 }
 
-/** The conversations that match stand in the list before anything else is searched. */
+/** Measures when the matching conversations are in the list. They come before anything else is searched. */
 async function measureList(site: TestService, context: BrowserContext): Promise<void> {
   const page = await openList(context, site.address);
   const devtools = await context.newCDPSession(page);
@@ -86,7 +86,7 @@ async function measureList(site: TestService, context: BrowserContext): Promise<
     for (const text of texts) {
       const first = `document.querySelector(".chat-row strong")?.textContent.toLowerCase()`;
       const isShown = `document.querySelector("#demoInboxSearchResults > .count") && ${first}.includes(${JSON.stringify(text)})`;
-      // what was found before must be gone
+      // removes the results of the last search
       await timeOf(page, "#chatSearch", "нет такого", `!document.querySelector(".chat-row")`);
       times.get(text)?.push(await timeOf(page, "#chatSearch", text, isShown));
     }
@@ -95,7 +95,7 @@ async function measureList(site: TestService, context: BrowserContext): Promise<
   await page.close();
 }
 
-/** From the last key to the message, with the pause that waits for another key. */
+/** Measures the time from the last key press to the message, including the pause that waits for further keys. */
 async function measureHistory(site: TestService, context: BrowserContext): Promise<void> {
   const page = await openList(context, site.address);
   await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
@@ -119,7 +119,7 @@ async function measureHistory(site: TestService, context: BrowserContext): Promi
 const browser = await chromium.launch({ executablePath: chromiumPath() });
 const view = { viewport: { width: 390, height: 844 } };
 
-/** A service of its own with so many conversations, the first of them long. */
+/** Starts a service with this many conversations, the first of them long. */
 async function withSite(
   count: number,
   length: number,
@@ -142,7 +142,7 @@ async function withSite(
 }
 
 try {
-  // without a worker nothing prepares 2000 conversations for offline use meanwhile
+  // without a service worker, nothing prepares 2000 conversations for offline use in the background
   await withSite(conversations, 1, { serviceWorkers: "block" }, measureList);
   await withSite(3, messages, {}, measureHistory);
   console.table(results);

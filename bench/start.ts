@@ -1,4 +1,5 @@
-// The first start of the app page on a slow line and a slow phone, beside the least that its bytes and round trips need.
+// Measures the first start of the app page on a slow line and a slow phone, compared with the least time that its
+// bytes and round trips need.
 import { type BrowserContext, type CDPSession, chromium, type Page } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";
 import { TestService } from "../tests/service";
@@ -38,7 +39,8 @@ try {
   const { page, devtools, loaded } = await openSlowLine(context);
   await devtools.send("Emulation.setCPUThrottlingRate", { rate: 4 });
   const firstScreen = await openUntilShown(page, service.address, "[data-quilba-first-screen-ms]");
-  // What comes behind the list isn't needed for it, though the smallest files of that may be there before its first frame.
+  // The list doesn't need what is loaded after it, though the smallest of those files may arrive before its first
+  // frame.
   const late = await page.evaluate(() => {
     const files = performance.getEntriesByType("resource") as PerformanceResourceTiming[];
     const answered = files.find(({ name }) => name.endsWith("/api/inbox"))?.responseEnd ?? Number.POSITIVE_INFINITY;
@@ -48,7 +50,7 @@ try {
   const scripts = needed.filter(({ type }) => type === "Script");
   const sum = (files: Loaded[]) => files.reduce((total, { bytes }) => total + bytes, 0);
 
-  // The document, then all its files side by side, then the account, then the list: nothing but the line takes time.
+  // Loads the document, then all its files at once, then the account, then the list, without running any code.
   const bare = await openSlowLine(await browser.newContext());
   await service.signIn(bare.page.context(), "Анна");
   await bare.page.goto(`${service.address}/healthz`);

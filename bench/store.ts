@@ -1,4 +1,5 @@
-// What the device store costs beside the bare platform (WebCrypto and IndexedDB) doing the same work in the same run.
+// Measures the device store, compared with the bare platform (WebCrypto and IndexedDB) doing the same work in the
+// same run.
 import { fileURLToPath } from "node:url";
 import { chromium } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";

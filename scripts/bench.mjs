@@ -1,4 +1,5 @@
-// `npm run bench [name …]`: what it costs, beside the platform's own limit in the same run.
+// `npm run bench [name …]`: runs the measurements. Each compares the app with the limit of the platform in the same
+// run.
 import { readdirSync } from "node:fs";
 import { installPackages, installPrograms, must, requireNode, run } from "./machine.mjs";
 

@@ -1,4 +1,5 @@
-// Source to site: one graph of modules for all pages, flat, and the workers with the digests of all files inside them.
+// Builds the site from the source: one graph of modules for all pages in a flat folder, and the workers with the
+// digests of all files.
 import { createHash } from "node:crypto";
 import {
   appendFileSync,
@@ -26,7 +27,7 @@ const filesBelow = (folder) =>
     .map((entry) => join(entry.parentPath, entry.name))
     .sort();
 
-/** Names exist once, because the site is flat. */
+/** Lists files by name, and fails for a name that exists twice, because the site is flat. */
 function byName(files, nameOf) {
   const named = new Map();
   for (const file of files) {
@@ -39,21 +40,21 @@ function byName(files, nameOf) {
 
 const isModule = (file) => /(?<!\.test|\.d)\.ts$/.test(file);
 
-/** Each worker is one file that stands alone. */
+/** Each worker becomes a single file without imports. */
 const isWorker = (name) => name === "sw" || name.endsWith("-sw");
 
-/** No installation waits for what lies in a folder of this name. */
+/** An installation doesn't wait for files in a folder with this name. */
 const isHeavy = (file) => /\/heavy\//.test(file);
 
 const styleImport = /^@import "(.+?)";\n/gm;
 const importsOf = (file) =>
   [...readFileSync(file, "utf8").matchAll(styleImport)].map(([, name]) => join(dirname(file), name));
 
-/** A style sheet with its imports in place, so that a page asks for one file. */
+/** Puts the imports of a style sheet in place, so that a page requests only one file. */
 const joinStyles = (file) =>
   readFileSync(file, "utf8").replace(styleImport, (_, name) => joinStyles(join(dirname(file), name)));
 
-/** Written for readers, a rule a line; served without its comments and its indentation. */
+/** Removes comments and indentation from a style sheet. */
 const packStyles = (styles) =>
   styles
     .replace(/("[^"]*")|\/\*[\s\S]*?\*\//g, (_, text = "") => text)
@@ -67,19 +68,22 @@ const packStyles = (styles) =>
 
 const isPagePart = (file) => /\/pages\/parts\//.test(file);
 
-/** A page with what it shares with others in place: `<!-- part head -->` stands for `parts/head.html`. */
+/** Puts the shared parts of a page in place: `<!-- part head -->` stands for `parts/head.html`. */
 const joinPage = (file) =>
   readFileSync(file, "utf8").replace(/^ *<!-- part (\w+) -->\n/gm, (_, name) =>
     readFileSync(join(dirname(file), `parts/${name}.html`), "utf8"),
   );
 
-/** Type is written in px, as it is drawn, and served in rem: it grows with the reader's own setting. */
+/** Converts font sizes from px to rem, so that text grows with the user's own setting. */
 const scaleType = (styles) =>
   styles.replace(/(?<![\w-])(?:font|font-size|line-height|--t-[a-z]+):[^;}]+/g, (rule) =>
     rule.replace(/([\d.]+)px/g, (_, size) => `${size / 16}rem`),
   );
 
-/** What is served as it is: the pages with their folders, and whatever lies beside the code of a section. */
+/**
+ * Finds the files that are served unchanged: the pages with their folders, and other files beside the code of a
+ * section.
+ */
 function findAssets(source) {
   const files = filesBelow(source).filter((file) => ![".ts", ".md"].includes(extname(file)));
   const parts = new Set(files.flatMap((file) => (extname(file) === ".css" ? importsOf(file) : [])));
@@ -90,7 +94,7 @@ function findAssets(source) {
   );
 }
 
-/** The library of the maps comes as it is, with its pictures, and with the license that has to go along. */
+/** The map library is served unchanged, with its pictures and its license. */
 function findMapLibrary(project) {
   const folder = join(project, "node_modules/leaflet");
   const built = join(folder, "dist");
@@ -104,7 +108,7 @@ function findMapLibrary(project) {
 
 const scriptTag = /<script\b[^>]*\bsrc="\/([a-z0-9-]+)\.js[^"]*"/g;
 
-/** The scripts of each page: the entries of the graph. */
+/** Finds the scripts of each page, which are the entries of the graph. */
 function findPages(folders, modules) {
   const pages = new Map();
   for (const file of folders.flatMap(filesBelow)) {
@@ -145,8 +149,8 @@ async function bundle(pages, modules, out) {
 }
 
 /**
- * A file that is loaded on demand names all that it leads to: it comes in one go, and not a trip for each floor. At the
- * end, where everything named has run already.
+ * Adds all indirect imports to a file that is loaded on demand, so that everything is requested at once instead of
+ * level by level. They stand at its end, when they have already run.
  */
 function nameAllImports(chunks, out) {
   const importsOf = (name) => chunks.get(name)?.imports ?? [];
@@ -162,7 +166,7 @@ function nameAllImports(chunks, out) {
   }
 }
 
-/** Every page names the modules that its start needs, so that they load side by side and not one after another. */
+/** Adds hints to a page for the modules that its start needs, so that they load at the same time. */
 function hintModules(page, chunks) {
   const text = readFileSync(page, "utf8");
   const own = [...text.matchAll(scriptTag)].map(([, name]) => name);
@@ -184,7 +188,7 @@ async function buildWorker(name, file, out, define) {
   await build.close();
 }
 
-/** What the review build tells of itself: its label, and the files of the shell that its own worker keeps. */
+/** Describes a review build: its label, and the files that its worker keeps. */
 function describeReview(digests) {
   const { version } = JSON.parse(readFileSync(join(root, "package.json"), "utf8"));
   const digest = sha256(digests).slice(0, 16);
@@ -196,7 +200,7 @@ function describeReview(digests) {
   };
 }
 
-/** Builds the project that lies in `from`: this one, or the changed copy of a test. */
+/** Builds the project in the folder `from`: this one, or a changed copy for a test. */
 export async function buildSite(out = join(root, "dist/site"), from = root) {
   const source = join(from, "src");
   rmSync(out, { recursive: true, force: true });
@@ -244,11 +248,11 @@ export async function buildSite(out = join(root, "dist/site"), from = root) {
   return chunks;
 }
 
-/** The service as one script, with the folders that it reads beside it: so it starts at once. */
+/** Bundles the service into one script, which starts quickly, and copies the folders that it reads. */
 async function buildService(out = join(root, "dist/service")) {
   rmSync(out, { recursive: true, force: true });
   const source = join(root, "service");
-  // packages stay where they are installed
+  // packages stay in node_modules
   const external = /^[^./]/;
   const build = await rolldown({ input: join(source, "main.ts"), platform: "node", tsconfig, external });
   await build.write({ file: join(out, "main.js"), format: "esm", sourcemap: true, codeSplitting: false });

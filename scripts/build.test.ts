@@ -28,14 +28,14 @@ function namesOfFirstStart(site: string): Set<string> {
 const importsOf = (site: string, name: string): string[] =>
   [...readFileSync(join(site, name), "utf8").matchAll(/(?:from|import)"\.\/([^"]+)"/g)].map(([, other]) => other ?? "");
 
-/** In bytes, with the headers of each reply, as bench/start counts it. */
+/** The bytes that are sent for these files, including the headers, as bench/start counts them. */
 function sentFor(site: string, names: Iterable<string>): number {
   const options = { params: { [constants.BROTLI_PARAM_QUALITY]: 9 } };
   const sizes = [...names].map((name) => 300 + brotliCompressSync(readFileSync(join(site, name)), options).length);
   return sizes.reduce((sum, size) => sum + size, 0);
 }
 
-/** What the browser learns of only when another file has come, after the start: "file > file > file". */
+/** Files that the browser discovers only in other files after the start, as "file > file > file". */
 function lateFilesOf(site: string): string[] {
   const known = namesOfFirstStart(site);
   const importsOfFile = (name: string) => importsOf(site, name);
@@ -59,9 +59,9 @@ test("the same source gives the same bytes, and the worker knows every one of th
   const digests = digestsOf(first ?? "");
   expect(digestsOf(second ?? "")).toEqual(digests);
   const worker = readFileSync(join(first ?? "", "sw.js"), "utf8");
-  // browsers keep the workers themselves, and from the pack its files
+  // browsers store the workers themselves, and the worker unpacks the files of a pack
   for (const [path, digest] of digests) if (!/[/-]sw\.js$|\.pack$/.test(path)) expect(worker).toContain(digest);
-  // one file that the service doesn't know would stop every installation
+  // a single file of unknown type would break every installation
   expect([...digests.keys()].filter((path) => !typeOf(path))).toEqual([]);
   const changed = [...digestsOf(next ?? "")].filter(([path, digest]) => digests.get(path) !== digest);
   expect(changed.map(([path]) => path)).toEqual(["/sw.js"]);
@@ -71,7 +71,7 @@ test("the same source gives the same bytes, and the worker knows every one of th
   const advice = "script of the first start: what the chat list doesn't need comes behind it (`early`, `import()`)";
   expect(sentFor(first ?? "", namesOfFirstStart(first ?? "")), advice).toBeLessThan(60 * 1024);
 
-  // what a newcomer sees before that, and right after it
+  // what a new user sees before the first screen and right after it
   for (const [script, most] of [
     ["auth-ui.js", 60],
     ["profile-editor.js", 90],
@@ -84,7 +84,7 @@ test("the same source gives the same bytes, and the worker knows every one of th
   }
 });
 
-/** Builds a project of its own from these files. */
+/** Builds a small project from these files. */
 async function buildOf(name: string, files: Record<string, string>): Promise<string> {
   const [project, site] = [join(folder, `${name}-source`), join(folder, name)];
   mkdirSync(join(project, "service"), { recursive: true });
@@ -161,7 +161,7 @@ test("the first start loads the same whatever the sections share", async () => {
   expect(scripts.join()).not.toContain("for sections");
   expect(scripts.length).toBeLessThan(6);
 
-  // on a slow line each file that a page learns of only from another one costs a second and more
+  // on a slow line, each file that a page discovers only in another one costs more than a second
   const [tool, page] = ["tool.js", "tool.html"].map((name) => readFileSync(join(site, name), "utf8"));
   const imports = [...(tool ?? "").matchAll(/from"\.(\/[^"]+)"/g)].map(([, path]) => path);
   expect(imports.length).toBeGreaterThan(0);

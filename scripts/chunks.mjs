@@ -1,30 +1,34 @@
-// Which modules share a file. The first start of the app loads what it needs and nothing else, however many sections come.
+// Decides which modules share a file. The first start of the app loads only what it needs, however many sections
+// there are.
 
-/** What `startup` fetches to draw the first screen. */
+/** What `startup` loads to draw the first screen. */
 export const firstScreen = ["offline-client", "live"];
 
-/** What somebody is likely to wait for right behind it: a conversation, and a newcomer for the form of his profile. */
+/** What users probably need next: a conversation, and for new users the form of their profile. */
 const soonNeeded = ["thread-parts", "profile-editor"];
 
-/** The pages that a newcomer sees first. */
+/** The pages that a new user sees first. */
 const firstPages = ["index.html", "login.html", "account.html"];
 
 /**
- * Big, and seldom needed: the library for phone numbers, and what no installation waits for. And a line that the home
- * page waits for before it is drawn.
+ * Large modules that are rarely needed: the library for phone numbers, and everything that an installation doesn't
+ * wait for. Also a short one for which the home page waits.
  */
 const standsAlone = /libphonenumber-js|phone-format|contact-countries|\/heavy\/|\/install\/native-app/;
 
 const roomOf = (id) => /\/src\/([^/]+)\//.exec(id)?.[1];
 
-/** These and everything that `next` leads to. */
+/** Returns these modules and everything that can be reached through `next`. */
 export function reach(starts, next) {
   const found = new Set(starts);
   for (const id of found) for (const other of next(id)) found.add(other);
   return found;
 }
 
-/** The bundler's rules, and the plugin that reads the finished graph for them. `pages` has the scripts of each page. */
+/**
+ * The rules for the bundler, and the plugin that reads the finished graph for them. `pages` contains the scripts of
+ * each page.
+ */
 export function planChunks(pages, modules) {
   const fileOf = (name) => modules.get(name);
   const scriptsOf = (isWanted) => [...pages].flatMap(([page, names]) => (isWanted(page) ? [...names] : [])).map(fileOf);
@@ -60,7 +64,7 @@ export function planChunks(pages, modules) {
       { name: "shared", test: (id) => isOfFirstStart(id) && neededEarly.has(id), priority: 3 },
       { name: "shared-pages", test: (id) => isOfFirstStart(id) && neededElsewhere.has(id), priority: 2 },
       { name: "shared-app", test: isOfFirstStart, priority: 1 },
-      // what a newcomer waits for doesn't bring him whole rooms
+      // the first pages of a new user don't load whole sections
       {
         name: "shared-entry",
         test: (id) => neededForSignIn.has(id) && roomOf(id) !== "sign-in" && isShared(id),
@@ -68,7 +72,7 @@ export function planChunks(pages, modules) {
         priority: 1,
       },
       { name: "shared-soon", test: (id) => neededSoon.has(id) && isShared(id), minShareCount: 2, priority: 1 },
-      // sections share by room
+      // modules of one section share a file
       {
         name: (id) => `shared-${roomOf(id)}`,
         debugName: "rooms",

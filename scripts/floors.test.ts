@@ -2,10 +2,10 @@ import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join, relative, resolve } from "node:path";
 import { expect, test } from "vitest";
 
-/** The rooms of the messenger, which stand on each other: the conversation is drawn from what lies below it. */
+/** The folders of the messenger in their order: each may import only from earlier ones. */
 const messenger = ["chats", "messages", "composer", "chat-menu", "thread", "inbox"];
 
-/** Imports go down, so that a change below is felt above and never the other way round. */
+/** Imports go only downwards, so that a change affects what is above it and never what is below. */
 const sections = [
   ...messenger,
   "account",
@@ -41,10 +41,10 @@ const floors = [
   ["shell"],
 ];
 
-/** The JSON client fetches them on demand, on the review build and in the Android shell only. */
+/** The JSON client loads these on demand, only in a review build and in the Android shell. */
 const exceptions = ["offline/review-requests", "offline/native-requests"];
 
-/** They put the pages and the worker together. Nothing may need them. */
+/** These modules put the pages and the worker together, so nothing may import them. */
 const roofs = ["shell/live", "worker/sw", "contacts/contacts", "beauty/beauty-specialist", "tools/interactive"];
 
 const source = resolve("src");
@@ -86,7 +86,7 @@ test("a section takes from another one only what draws nothing", () => {
   const house = (path: string) => (messenger.includes(room(path)) ? "messenger" : room(path));
   const isSection = (path: string) => sections.includes(room(path));
   const foreign = imports.filter(
-    // a type ties nothing together at run time
+    // types don't exist at run time, so they don't count
     ({ from, to, isType }) => !isType && isSection(from) && isSection(to) && house(from) !== house(to),
   );
   expect(foreign.filter(({ from, to }) => drawing.has(to) && !roofs.includes(from))).toEqual([]);

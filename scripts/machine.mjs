@@ -1,9 +1,10 @@
-// What this machine has, and what it is told to install. Uses only Node itself: it runs before anything is installed.
+// Checks this machine and installs what is missing. It uses only Node itself, because it runs before anything is
+// installed.
 import { execFileSync, spawnSync } from "node:child_process";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 
-/** The first of these programs on PATH, or "". */
+/** The path of the first of these programs on PATH, or "". */
 export function findProgram(...names) {
   for (const folder of (process.env.PATH ?? "").split(delimiter))
     for (const name of names) if (folder && existsSync(join(folder, name))) return join(folder, name);
@@ -15,10 +16,13 @@ export const chromiumPath = () =>
 
 const pageEngine = "chromium-headless-shell";
 
-/** Chromium without the browser around it: a page costs a third less. It shows no notifications and no PDF. */
+/**
+ * The path of Chromium's headless shell, which needs a third less time for a page. It supports neither notifications
+ * nor PDF files.
+ */
 export const pageEnginePath = () => process.env.CHROMIUM || findProgram(pageEngine) || chromiumPath();
 
-/** Its descendants name some packages otherwise. */
+/** Only Debian itself, because related systems use other names for some packages. */
 const isDebian = () => existsSync("/etc/os-release") && /^ID=debian$/m.test(readFileSync("/etc/os-release", "utf8"));
 
 export function run(command, args, options = {}) {
@@ -27,13 +31,13 @@ export function run(command, args, options = {}) {
   return status ?? 1;
 }
 
-/** Ends the process with the step's own exit code when it fails. */
+/** Runs a command, and ends this process with its exit code if it fails. */
 export function must(command, args, options) {
   const status = run(command, args, options);
   if (status !== 0) process.exit(status);
 }
 
-/** Something is missing that only the user can bring. */
+/** Ends with a sentence about something that only the user can install. */
 function giveUp(sentence) {
   console.error(sentence);
   process.exit(1);
@@ -44,7 +48,7 @@ export function requireNode() {
   if (Number(node.split(".")[0]) < 20) giveUp(`Node 20 or newer is needed; this is ${node}.`);
 }
 
-/** Installs the packages of the lock file; a second call with the same lock file and Node takes no time. */
+/** Installs the packages of the lock file. With an unchanged lock file and the same Node it does nothing. */
 export function installPackages() {
   const stamp = "node_modules/.quilba-installed";
   // better-sqlite3 is compiled for one generation of Node
@@ -58,7 +62,7 @@ export function installPackages() {
   writeFileSync(stamp, wanted);
 }
 
-/** Chromium, coturn and openssl: installed where that is possible without a question (Debian, as root), else named. */
+/** Installs Chromium, coturn and openssl where that needs no question (on Debian as root), or names what is missing. */
 export function installPrograms() {
   const { CHROMIUM } = process.env;
   if (CHROMIUM && !existsSync(CHROMIUM)) giveUp(`CHROMIUM=${CHROMIUM} does not exist.`);
@@ -67,7 +71,7 @@ export function installPrograms() {
   if (!findProgram("turnserver")) missing.push("coturn");
   if (!findProgram("openssl")) missing.push("openssl");
   const mayInstall = process.getuid?.() === 0 && findProgram("apt-get") !== "";
-  // the tests only take longer without it
+  // without it the tests only take longer
   const wanted = mayInstall && isDebian() && !CHROMIUM && !findProgram(pageEngine) ? [pageEngine] : [];
   if (missing.length + wanted.length === 0) return;
   if (mayInstall) {
@@ -84,6 +88,9 @@ export function installPrograms() {
   if (!findProgram("turnserver")) console.warn("coturn is not installed: calls between two browsers have no relay.");
 }
 
-/** True when `target` is missing or older than one of its sources; a folder is as new as its last added or removed file. */
+/**
+ * Whether `target` is missing or older than one of its sources. The time of a folder changes when a file in it is
+ * added or removed.
+ */
 export const isStale = (target, sources) =>
   !existsSync(target) || execFileSync("find", [...sources, "-newer", target], { encoding: "utf8" }) !== "";

@@ -3,12 +3,12 @@ import { join, resolve } from "node:path";
 import { expect, test } from "vitest";
 
 /**
- * A browser writes what stands half-written in a field into a plain file of its own, and offers it again later. So each
- * field says what may be kept of it; for private text that is "off".
+ * A browser stores the content of half-written fields in a plain file and offers it again later. So each field says
+ * what the browser may store, and for private text that is "off".
  */
 const source = resolve("src");
 const fields = /<(?:textarea|input)\b[^>]*>/g;
-/** The type may also be chosen between the two kinds of a choice. */
+/** The type may also be an expression that chooses between two kinds without text. */
 const holdsNoText = /type="(?:checkbox|radio|file|hidden|range|color|\$\{[^}]*"checkbox" : "radio"\s*\})"/;
 
 test("every field for text says what the browser may keep of it", () => {

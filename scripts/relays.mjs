@@ -1,4 +1,4 @@
-// Two TURN relays on this machine, which calls go over. Uses only Node itself.
+// Starts two TURN relays for calls on this machine. Uses only Node itself.
 import { spawn } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { createSocket } from "node:dgram";
@@ -18,7 +18,7 @@ async function findPort() {
   return port;
 }
 
-/** Asks until the relay answers. */
+/** Waits until the relay answers. */
 async function waitFor(relay, port) {
   const socket = createSocket("udp4");
   const question = Buffer.concat([Buffer.from("000100002112a442", "hex"), randomBytes(12)]);
@@ -36,11 +36,14 @@ async function waitFor(relay, port) {
   }
 }
 
-/** A relay with this secret. It ends with the process that started it, on Linux also when that is killed. */
+/**
+ * Starts a relay with this secret. It ends with the process that has started it; on Linux also when that process is
+ * killed.
+ */
 async function startRelay(secret) {
   const port = await findPort();
   const folder = mkdtempSync(join(tmpdir(), "quilba-relay-"));
-  // a file: everybody on this machine can read a program's arguments
+  // the secret is in a file, because every user of this machine can read a program's arguments
   const config = join(folder, "config");
   writeFileSync(
     config,
@@ -77,7 +80,10 @@ async function startRelay(secret) {
   }
 }
 
-/** Two of them, so that a call goes on when one dies, and what the service has to know. None without coturn. */
+/**
+ * Starts two relays, so that a call survives the loss of one, and returns the settings for the service. Without
+ * coturn there are none.
+ */
 export async function startRelays() {
   if (!findProgram("turnserver")) return { relays: [], settings: {} };
   const secret = randomBytes(24).toString("hex");

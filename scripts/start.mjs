@@ -1,4 +1,4 @@
-// `npm start`: installs, builds and runs. A second start does only what has changed since.
+// `npm start`: installs, builds and runs the system. A second start repeats only what has changed.
 import { spawn } from "node:child_process";
 import { findProgram, installPackages, isStale, must, requireNode } from "./machine.mjs";
 import { startRelays } from "./relays.mjs";
@@ -8,7 +8,10 @@ installPackages();
 const sources = ["src", "service", "scripts", "operator.json", "package-lock.json"];
 if (isStale("dist/service/main.js", sources)) must(process.execPath, ["scripts/build.mjs"]);
 
-/** Where calls go over. Others can't reach relays on this machine: whoever lets them in names his own. */
+/**
+ * Finds the relays for calls. Relays on this machine can't be reached by others, so a public service has to name its
+ * own.
+ */
 async function findRelays() {
   const { RELAYS, SITE } = process.env;
   if (RELAYS || SITE) return {};
@@ -26,6 +29,6 @@ async function findRelays() {
 
 const env = { ...process.env, ...(await findRelays()) };
 const server = spawn(process.execPath, ["--enable-source-maps", "dist/service/main.js"], { stdio: "inherit", env });
-// whoever ends this process means the server, which would go on holding its port
+// passes the signal on, because the server would otherwise keep running and hold its port
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => server.kill(signal));
 server.on("exit", (code) => process.exit(code ?? 1));

@@ -1,7 +1,10 @@
-/** A window would bring a page of its own for what opens below the address, and with it half of all the work. */
+/**
+ * Chromium would open additional pages for the list below the address bar, which costs as much again as the test's
+ * own page.
+ */
 const unseen = ["WebUIOmniboxPopup", "WebUIOmniboxAimPopup"];
 
-/** Playwright switches these off, too. They stand here again because only the last list counts. */
+/** Features that Playwright switches off, too. They are repeated here because only the last list counts. */
 const unwanted = [
   "AvoidUnnecessaryBeforeUnloadCheckSync",
   "DestroyProfileOnBrowserClose",
@@ -22,7 +25,10 @@ const unwanted = [
 
 export const withoutUnseen = `--disable-features=${unseen}`;
 
-/** How the tests start Chromium: with a camera and a microphone that are only pretended, and nothing of its own to do. */
+/**
+ * The options with which the tests start Chromium: with a simulated camera and microphone, and without background
+ * work.
+ */
 export const browserArgs = [
   "--use-fake-device-for-media-stream",
   "--use-fake-ui-for-media-stream",

@@ -1,4 +1,5 @@
-// `npm test`: types, form, modules in a real browser, the service, then whole journeys. Stops at the first failure.
+// `npm test`: checks types and form, and runs the tests of modules in a real browser, of the service, and the
+// journeys. It stops at the first failure.
 import { installPackages, installPrograms, must, requireNode } from "./machine.mjs";
 
 requireNode();

@@ -3,8 +3,8 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 
 /**
- * Puts a release of the Android app into the service's data and answers its digest. The pretended shell reads its build
- * from the package.
+ * Puts a release of the Android app into the service's data, and returns its digest. The simulated shell reads its
+ * build from the package.
  */
 export function publishPackage(data: string, version: string, versionCode: number, more: object = {}): string {
   const url = `/quilba-${version}.apk`;

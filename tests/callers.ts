@@ -4,13 +4,16 @@ import { listenTo } from "./heard-sounds";
 import { test as base, expect } from "./relays";
 import { openApp } from "./service";
 
-/** Two people who can call each other: each speaks a tone of his own, and shows a colour. */
+/**
+ * Two people who can call each other. Each sends a tone and a colour of their own, so that a test can tell who is
+ * heard and seen.
+ */
 
 export const tones = { anna: 440, boris: 880 };
 const colours = { anna: "red", boris: "blue" };
 export const talking = "Разговор · запись не ведётся";
 
-/** Runs in the page before its own scripts: the microphone hears a steady tone in place of the browser's beeps. */
+/** Runs in the page before its own scripts: replaces the beeps of the browser's test microphone by a steady tone. */
 export function speakTone(hz: number): void {
   const ask = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
   const opened: MediaStreamTrack[] = [];
@@ -20,7 +23,7 @@ export function speakTone(hz: number): void {
     const stream = await ask(wanted);
     opened.push(...stream.getVideoTracks());
     if (!wanted?.audio) return stream;
-    // the browser has only 50 of them
+    // a browser allows only 50 of them
     context ??= new AudioContext();
     const tone = new OscillatorNode(context, { frequency: hz });
     const out = new MediaStreamAudioDestinationNode(context);
@@ -36,7 +39,7 @@ export function speakTone(hz: number): void {
   };
 }
 
-/** The same for the camera: it sees nothing but this colour. */
+/** Does the same for the camera, whose picture has only this colour. */
 function showColour(colour: string): void {
   const ask = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
   navigator.mediaDevices.getUserMedia = async (wanted) => {
@@ -59,11 +62,11 @@ function showColour(colour: string): void {
   };
 }
 
-/** How many microphones and cameras this page holds. */
+/** Counts the open microphones and cameras of the page. */
 export const openTracks = (page: Page) =>
   page.evaluate(() => (window as unknown as { countOpenTracks(): number }).countOpenTracks());
 
-/** The height of the tone that the call plays here, in Hz; 0 is silence. */
+/** The frequency of the tone that the call plays in this page, in Hz; 0 means silence. */
 const heardTone = (page: Page) =>
   page.evaluate(async () => {
     const player = document.querySelector<HTMLVideoElement>("[data-remote]");
@@ -81,7 +84,7 @@ const heardTone = (page: Page) =>
     return strongest > -60 ? hz : 0;
   });
 
-/** The colour of the other side's picture; "" when none is shown. */
+/** The colour of the other person's picture; "" when none is shown. */
 export const seenColour = (page: Page) =>
   page.evaluate(() => {
     const video = document.querySelector<HTMLVideoElement>("[data-remote]");
@@ -98,7 +101,7 @@ export const screen = (page: Page) => page.locator(".quilba-call-screen");
 export const press = (page: Page, name: string) => screen(page).getByRole("button", { name }).click();
 export const startCall = (page: Page) => page.getByRole("button", { name: "Аудиозвонок" }).click();
 
-/** Each hears what the other one says. */
+/** Checks that each person hears the other one's tone. */
 export async function expectVoices({ anna, boris }: { anna: Page; boris: Page }): Promise<void> {
   await expect.poll(() => heardTone(boris)).toBeCloseTo(tones.anna, -2);
   await expect.poll(() => heardTone(anna)).toBeCloseTo(tones.boris, -2);
@@ -109,16 +112,16 @@ export async function expectTalk({ anna, boris }: { anna: Page; boris: Page }): 
   await expectVoices({ anna, boris });
 }
 
-/** Each sees what the other one shows. */
+/** Checks that each person sees the other one's colour. */
 export async function expectPictures({ anna, boris }: { anna: Page; boris: Page }): Promise<void> {
   await expect.poll(() => seenColour(boris)).toBe(colours.anna);
   await expect.poll(() => seenColour(anna)).toBe(colours.boris);
 }
 
-/** No screen, no open microphone, and the page may record and update again. */
+/** Checks that no call screen and no microphone are open, and that the page may record and update again. */
 export async function expectFree(page: Page): Promise<void> {
   await expect(screen(page)).toBeHidden({ timeout: 30_000 });
-  // a page whose account has gone is just leaving: it is asked again when the next one stands
+  // the page may be reloading because its account has gone, so the check is repeated
   await expect(async () => {
     expect(await openTracks(page)).toBe(0);
     expect(await page.evaluate(() => window.quilbaCallInProgress?.() ?? false)).toBe(false);
@@ -126,11 +129,11 @@ export async function expectFree(page: Page): Promise<void> {
 }
 
 interface Callers {
-  /** At her phone, in the conversation with Boris. */
+  /** On a phone, in the conversation with Boris. */
   anna: Page;
-  /** At his desk, in the conversation with Anna. */
+  /** At a desk, in the conversation with Anna. */
   boris: Page;
-  /** His way to the service; the sound goes past it. */
+  /** Boris's connection to the service. The sound of a call doesn't go through it. */
   line: FaultyNetwork;
 }
 
@@ -155,7 +158,7 @@ export const test = base.extend<Callers>({
     await use(page);
   },
   anna: async ({ browser, service, boris }, use) => {
-    // hers is a browser, whatever Boris has
+    // Anna uses a browser, even if Boris has the Android app
     const phone = { userAgent: undefined, viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true };
     const context: BrowserContext = await browser.newContext(phone);
     await listenTo(context);

@@ -1,14 +1,14 @@
-/** Chance that falls the same way again for the same seed. */
+/** Random numbers that are the same for the same seed. */
 export interface Dice {
   chance(part: number): boolean;
-  /** A whole number below. */
+  /** A whole number from 0 up to, but not including, `end`. */
   upTo(end: number): number;
   pick<Kind>(list: readonly Kind[]): Kind;
 }
 
 export function createDice(seed: number): Dice {
   let state = seed;
-  // mulberry32
+  // the algorithm mulberry32
   const next = () => {
     state = (state + 0x6d2b79f5) | 0;
     let mixed = Math.imul(state ^ (state >>> 15), 1 | state);

@@ -1,6 +1,9 @@
 import type { ChildProcess } from "node:child_process";
 
-/** When a test is given up before it can close what it has opened, the machine would go on with it for hours. */
+/**
+ * Ends a child process together with this one. A cancelled test can't close what it has opened, which would run on
+ * for hours.
+ */
 export function endWithProcess(child: ChildProcess): void {
   const end = () => child.kill("SIGKILL");
   process.once("exit", end);

@@ -1,19 +1,19 @@
 import type { BrowserContext } from "@playwright/test";
 
-/** What the browser says by itself, and no fault of the code. */
+/** Errors that the browser reports for harmless reasons. */
 const meant = [
   /ResizeObserver loop/,
-  // where the runner blocks service workers, their registration is nothing at all
+  // where the runner blocks service workers, their registration is undefined
   /reading 'installing'/,
 ];
 
-/** What journeys put into a page also runs where nothing of the app is: in the empty one before its first address. */
+/** Whether an error comes from a page of the app. Scripts of the journeys also run in the empty page before it. */
 const isOfApp = (stack: string) => stack === "" || /https?:/.test(stack);
 
-/** What the pages of this journey have run into; a worker of the runner has one journey at a time. */
+/** The errors in the pages of the current journey. A worker of the runner has one journey at a time. */
 export const faults: string[] = [];
 
-/** An error that nobody catches fails the journey, whatever the user has seen of it. */
+/** Records uncaught errors of the pages. They fail the journey, even if the user hasn't noticed anything. */
 export function watchFaults(context: BrowserContext): void {
   context.on("weberror", (event) => {
     const { name, message, stack = "" } = event.error();

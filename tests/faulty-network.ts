@@ -6,25 +6,25 @@ import type { TestService } from "./service";
 type Fault = "lost answer" | "broken answer" | "no answer" | "no connection" | "outage" | "none";
 
 export interface FaultyNetwork {
-  /** The service, reached through this network. */
+  /** The address at which the service can be reached through this network. */
   address: string;
-  /** "METHOD path" of everything that went through, in its order. */
+  /** All requests that got through, as "METHOD path" in their order. */
   calls: string[];
   /**
-   * What happens to the next call of "METHOD path". "lost answer": the service has done it, and nobody learns of it, but
-   * a browser may send the same request once more by itself. It doesn't after a "broken answer", and waits with "no
-   * answer". "outage": a 503, and nothing was done.
+   * What happens to the next request of "METHOD path". "lost answer": the service handles the request, but its
+   * answer is lost; a browser may repeat the request by itself. "broken answer": the same, but without that
+   * repetition. "no answer": the browser keeps waiting. "outage": a 503, and nothing was done.
    */
   next(call: string, fault: Fault): void;
-  /** The "METHOD path" that gets no connection at all until this changes. */
+  /** Requests of this "METHOD path" get no connection until it is changed. */
   closed: string | null;
-  /** How long every call is on its way. */
+  /** How long every request is delayed. */
   delayMs: number;
-  /** Hears of every call when it sets off. */
+  /** Called for every request when it begins. */
   onCall: (call: IncomingMessage) => void;
-  /** Every connection breaks, and none comes about for so long. */
+  /** Breaks all connections, and refuses new ones for this time. */
   breakOff(ms: number): Promise<void>;
-  /** Nothing of all this happens any more. */
+  /** Ends all faults. */
   heal(): void;
   close(): Promise<void>;
 }

@@ -2,23 +2,23 @@ import { type BrowserContext, expect, type Page } from "@playwright/test";
 
 declare global {
   interface Window {
-    /** The height of each tone that the page's speakers began to play, in Hz. */
+    /** The frequency of each tone that the page has begun to play, in Hz. */
     heard: number[];
-    /** Something sounds right now. */
+    /** Whether the page is playing a sound. */
     isLoud: () => boolean;
   }
 }
 
 /**
- * Runs in the page before its own scripts: whatever goes to the speakers also goes to an ear. It remembers the last 0.7 s,
- * so a busy machine may be late.
+ * Runs in the page before its own scripts: everything that goes to the speakers is also analysed. The last 0.7 s are
+ * kept, so that a busy machine misses nothing.
  */
 function growEars(): void {
   const ears = new Map<BaseAudioContext, AnalyserNode>();
   const noted = new Set<AnalyserNode>();
   const connect = AudioNode.prototype.connect as (this: AudioNode, ...to: unknown[]) => AudioNode;
   const samples = new Float32Array(32_768);
-  /** Answers where the sound begins; -1: it was silent. */
+  /** Returns where the sound begins; −1 for silence. */
   const listen = (ear: AnalyserNode) => {
     ear.getFloatTimeDomainData(samples);
     return samples.findIndex((sample) => sample > 0.003);
@@ -38,7 +38,7 @@ function growEars(): void {
     const start = listen(ear);
     if (start < 0) noted.delete(ear);
     const { sampleRate } = ear.context;
-    // the first note of every melody is longer
+    // the first note of every melody is longer than this
     const end = start + sampleRate / 10;
     if (start < 0 || end > samples.length || noted.has(ear)) return;
     noted.add(ear);
@@ -53,10 +53,10 @@ function growEars(): void {
 
 export const listenTo = (context: BrowserContext): Promise<unknown> => context.addInitScript(growEars);
 
-/** What has begun to sound since the last time, in Hz. */
+/** Returns the frequencies of the sounds that have begun since the last call, in Hz. */
 export const takeHeard = (page: Page): Promise<number[]> => page.evaluate(() => window.heard.splice(0));
 
-/** One sound is heard, of this height: an ear is good to some 20 Hz. */
+/** Checks that exactly one sound of this frequency was heard; the measurement is accurate to some 20 Hz. */
 export async function expectHeard(page: Page, hz: number): Promise<void> {
   await expect.poll(() => page.evaluate(() => window.heard.length)).toBe(1);
   const [heard = 0] = await takeHeard(page);

@@ -9,7 +9,7 @@ import { withoutUnseen } from "../scripts/test-browser.mjs";
 import { endWithProcess } from "./end-with-process";
 import { watchFaults } from "./faults";
 
-/** A page in a window of its own: of several in one window all but one stand still. */
+/** Opens a page in a window of its own, because the browser pauses all but one page of a window. */
 export async function openWindow(context: BrowserContext): Promise<Page> {
   const url = `about:blank#${randomUUID()}`;
   const opened = context.waitForEvent("page", (page) => page.url() === url);
@@ -18,7 +18,7 @@ export async function openWindow(context: BrowserContext): Promise<Page> {
   return opened;
 }
 
-/** A browser of its own, which can be killed like a phone kills it, and started again where it was. */
+/** A browser that can be killed, as a phone does it, and started again with the same data. */
 export class KillableBrowser {
   private child: ChildProcess | null = null;
 
@@ -45,7 +45,7 @@ export class KillableBrowser {
       });
       child.once("exit", () => fail(new Error(text)));
     });
-    // a browser that starts on a busy machine may miss the first greeting, and would never answer it
+    // a starting browser on a busy machine may miss the first connection and never answer it
     const connect = (timeout: number) => chromium.connectOverCDP(endpoint, { timeout });
     const [context] = (await connect(10_000).catch(() => connect(30_000))).contexts();
     if (!context) throw new Error("no window");

@@ -2,8 +2,8 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 
 /**
- * The maps service, as far as the app talks to it: a script that draws what it is asked for as words. A press on the map
- * chooses the place in its middle, moved by a tenth of a degree.
+ * Stands for the map service: a script that writes as text what it should draw. A press on the map chooses a place a
+ * tenth of a degree from its centre.
  */
 function ymaps3(): void {
   class YMap {
@@ -57,7 +57,7 @@ function ymaps3(): void {
   Object.assign(window, { ymaps3: { ready, YMap, YMapListener, YMapMarker, ...layers } });
 }
 
-/** Serves the script under a key; `asked` has the addresses that browsers came with. */
+/** Serves the script for a key. `asked` contains the addresses that browsers have requested. */
 export async function openMapScript(key: string) {
   const asked: string[] = [];
   const server = createServer((request, response) => {

@@ -2,11 +2,11 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 
 export interface ModelServer {
-  /** As the setting takes it. */
+  /** The address for the service's setting. */
   address: string;
-  /** What it was asked, as it came. */
+  /** The requests that it has received. */
   asked: { model?: string; messages: { role: string; content: string }[] }[];
-  /** What it answers: a text, or the status of a failure. */
+  /** The text to answer with, or the status of a failure. */
   answer: string | number;
   close(): Promise<void>;
 }

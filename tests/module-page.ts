@@ -7,7 +7,7 @@ export interface ModulePage {
   close(): Promise<void>;
 }
 
-/** One module of the source with everything that it imports. */
+/** Bundles one module of the source with everything that it imports. */
 export async function bundleModule(file: string): Promise<string> {
   const transform = { define: operatorConstants };
   const build = await rolldown({ input: file, platform: "browser", tsconfig: "tsconfig.json", transform });
@@ -16,7 +16,10 @@ export async function bundleModule(file: string): Promise<string> {
   return output[0].code;
 }
 
-/** Serves an empty page that runs one module of the source, with what it imports: for tests and measurements below the app. */
+/**
+ * Serves an empty page that runs one module of the source with its imports, for tests and measurements of single
+ * parts.
+ */
 export async function serveModule(file: string): Promise<ModulePage> {
   const code = await bundleModule(file);
   const server = createServer(({ url }, reply) => {

@@ -9,11 +9,11 @@ import { updates } from "./native-shell/updates";
 import { test as base } from "./service";
 
 /**
- * The Android shell, as far as a page can tell. Each part stands for some members of its bridge: a function that runs in
- * the page before the page's own scripts, so it takes nothing from outside itself. What the person does with the phone,
- * and what has reached it, is the part's place in `phone`: a journey reads and changes it from the page.
+ * Simulates the Android shell. Each part stands for some members of its bridge. It is a function that runs in the
+ * page before the page's own scripts, so it can't use anything from outside itself. Its state in `phone` contains
+ * what the user does and what has reached the phone, and a journey can read and change it from the page.
  *
- * Tests of a single module can call a part, too.
+ * Tests of a single module can call a part as well.
  */
 const parts = [documentSaver, sharePlugins, mediaPermissions, notifications, calls, updates, phoneContacts];
 
@@ -26,7 +26,7 @@ declare global {
 const userAgent =
   "Mozilla/5.0 (Linux; Android 14; Pixel 7; wv) AppleWebKit/537.36 (KHTML, like Gecko) Version/4.0 Chrome/156.0.0.0 Mobile Safari/537.36 QUILBANative/3.0";
 
-/** Its pages open inside the shell, on a phone. */
+/** Opens pages inside the shell, on a phone. */
 export const insideShell = {
   userAgent,
   viewport: { width: 390, height: 844 },

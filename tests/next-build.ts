@@ -3,10 +3,10 @@ import { tmpdir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { buildSite } from "../scripts/build.mjs";
 
-/** Files of the source with their new text, or with what makes it from the old one. */
+/** Files of the source with their new text, or with a function that changes the old one. */
 export type SourceChanges = Record<string, string | ((text: string) => string)>;
 
-/** Builds the site from a copy of the source in which some files are changed or new: what a later day brings. */
+/** Builds the site from a copy of the source with these changes, as a later release would. */
 export async function buildNext(site: string, changes: SourceChanges): Promise<void> {
   const copy = mkdtempSync(join(tmpdir(), "quilba-source-"));
   try {
@@ -25,7 +25,7 @@ export async function buildNext(site: string, changes: SourceChanges): Promise<v
 
 export const nextRelease = { SHELL: "quilba-shell-20991231-1-next", version: "3.0", versionCode: 999 };
 
-/** The change that makes another release of the same source. */
+/** The smallest change that makes another release. */
 export const raised: SourceChanges = {
   "worker/release.ts": Object.entries(nextRelease)
     .map(([name, value]) => `export const ${name} = ${JSON.stringify(value)};`)

@@ -1,7 +1,7 @@
 import { createMessageQueueController } from "../src/outbox/message-queue-controller";
 import { attachmentDraft } from "../src/store/attachment-draft";
 
-/** Sends a photo as a conversation does, for journeys that look at what becomes of it. */
+/** Sends a photo in the way of a conversation, for journeys about its delivery. */
 async function queuePhoto(owner: string, target: string, body: string): Promise<void> {
   const canvas = new OffscreenCanvas(600, 400);
   const context = canvas.getContext("2d");

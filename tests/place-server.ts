@@ -3,7 +3,10 @@ import type { AddressInfo } from "node:net";
 
 type Place = [name: string, city: string, state: string, country: string, code: string, lng: number, lat: number];
 
-/** Names that several countries have, parts of cities, countries in their own words, and a name with markup in it. */
+/**
+ * Places with special names: shared by several countries, parts of cities, countries in their own language, and one
+ * with markup.
+ */
 const cities: Place[] = [
   ["Казань", "", "Татарстан", "Россия", "RU", 49.1242, 55.7824],
   ["Казанка", "", "Николаевская область", "Україна", "UA", 32.83, 47.83],
@@ -49,15 +52,18 @@ const tile = Buffer.from(
   "base64",
 );
 
-/** Finds places and gives pieces of a map, as services outside do. Fields of the answer can be changed at any time. */
+/**
+ * Stands for the external services that find places and draw maps. The fields of the result can be changed at any
+ * time.
+ */
 export async function openPlaceServer() {
   const world = {
-    /** What browsers looked for. */
+    /** The texts that browsers have searched for. */
     asked: [] as string[],
     tiles: 0,
-    /** How long one waits for the places of a text. */
+    /** How long the answer for a text takes. */
     delayOf: (_text: string): number => 0,
-    /** In the place of the places. */
+    /** Replaces the list of places. */
     answer: null as { status: number; body: string } | null,
   };
   const server = createServer(async (request, response) => {

@@ -1,6 +1,6 @@
 import type { Page } from "@playwright/test";
 
-/** One whole preparation for offline use, asked for as the storage settings do. */
+/** Runs a whole preparation for offline use, as the storage settings do. */
 export const prepare = (page: Page): Promise<void> =>
   page.evaluate(async () => {
     const { id: owner } = await (await fetch("/api/me")).json();
@@ -10,7 +10,7 @@ export const prepare = (page: Page): Promise<void> =>
       window.addEventListener("quilba-offline-progress", ({ detail }: CustomEventInit) => {
         if (!("complete" in detail || "completed" in detail)) isOurs = true;
         else if (detail.complete && isOurs) resolve();
-        // a run that had begun before, or one that was cut short
+        // an earlier run has ended, or this one was interrupted
         else if ("complete" in detail) setTimeout(ask, 500);
       });
       ask();

@@ -13,7 +13,7 @@ declare global {
   }
 }
 
-/** What the page finds in place of the browser's own push manager, whose `subscribe` never answers under test. */
+/** Replaces the browser's push manager, whose `subscribe` never answers under test. */
 function pretendPushManager(): void {
   const toBytes = (text: string) =>
     Uint8Array.from(atob(text.replace(/-/g, "+").replace(/_/g, "/")), (sign) => sign.charCodeAt(0)).buffer;
@@ -63,7 +63,7 @@ async function findRegistration(devTools: CDPSession, scope: string): Promise<st
   return found;
 }
 
-/** Hands a payload to the worker of that scope, also when no page is open. */
+/** Delivers a payload to the worker with this scope, also when no page is open. */
 async function deliver(context: BrowserContext, scope: string, data: string): Promise<void> {
   const [open] = context.pages();
   const page = open ?? (await context.newPage());
@@ -74,7 +74,7 @@ async function deliver(context: BrowserContext, scope: string, data: string): Pr
   if (!open) await page.close();
 }
 
-/** Gives a browser its push service, and allows its notifications. To be called before its first page opens. */
+/** Connects a browser with the push service and allows its notifications. Call it before the first page opens. */
 async function connectPushes(context: BrowserContext, receiver: PushReceiver): Promise<void> {
   const subscriptions = new Map<string, Kept>();
   const actions: Record<string, (scope: string, serverKey: string) => Kept | null> = {
@@ -100,7 +100,7 @@ async function connectPushes(context: BrowserContext, receiver: PushReceiver): P
   await context.addInitScript(pretendPushManager);
 }
 
-/** Two people, if they are wanted, and a service that reaches the push service of their browsers. */
+/** Provides two people on request, and a service that can reach the push service of their browsers. */
 export const test = base.extend<{ receiver: PushReceiver }>({
   // biome-ignore lint/correctness/noEmptyPattern: the runner reads the names from the pattern
   receiver: async ({}, use) => {

@@ -7,7 +7,7 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 
-/** What a browser tells of its subscription. */
+/** What a browser reveals about its subscription. */
 export interface Subscription {
   endpoint: string;
   expirationTime: null;
@@ -17,7 +17,7 @@ export interface Subscription {
 export interface Push {
   endpoint: string;
   payload: Record<string, unknown>;
-  /** How long it would wait for a browser that is away. */
+  /** How long the push service keeps the push while the browser is offline. */
   ttlSeconds: number;
 }
 
@@ -28,7 +28,7 @@ interface Subscriber {
   deliver(payload: string): unknown;
 }
 
-/** The keys of one subscription, and what opens a push that was encrypted for it (RFC 8188 and 8291). */
+/** The keys of one subscription, and the function that decrypts its pushes (RFC 8188 and 8291). */
 function createKeys() {
   const pair = createECDH("prime256v1");
   const own = pair.generateKeys();
@@ -47,14 +47,14 @@ function createKeys() {
     const cipher = createDecipheriv("aes-128-gcm", key, nonce);
     cipher.setAuthTag(sealed.subarray(-16));
     const text = Buffer.concat([cipher.update(sealed.subarray(0, -16)), cipher.final()]);
-    // a 2 ends the text, zeros may follow
+    // the text ends with a 2, which zeros may follow
     return text.subarray(0, text.lastIndexOf(2)).toString();
   }
 
   return { keys: { p256dh: own.toString("base64url"), auth: auth.toString("base64url") }, decrypt };
 }
 
-/** Whether the sender holds the key that the browser has named, and means this push service (RFC 8292). */
+/** Whether the sender has the key that the browser has named, and means this push service (RFC 8292). */
 function isSigned(authorization: string, serverKey: string, origin: string): boolean {
   const [, token = "", key] = /^vapid t=([^,]+), ?k=(.+)$/.exec(authorization) ?? [];
   const [head = "", claims = "", signature = ""] = token.split(".");
@@ -76,11 +76,11 @@ function isSigned(authorization: string, serverKey: string, origin: string): boo
 
 /** A push service on this machine, as strict as a real one. Its certificate is made for this run. */
 export class PushReceiver {
-  /** Everything that it has taken. */
+  /** All pushes that it has accepted. */
   readonly received: Push[] = [];
-  /** What happens to the next pushes: refused with a status, or taken without anybody hearing of it. */
+  /** What happens to the next pushes: a refusal with this status, or a lost answer to an accepted one. */
   readonly faults: (number | "lost answer")[] = [];
-  /** How often somebody has called at all. */
+  /** How many connections there were. */
   connections = 0;
   private readonly subscribers = new Map<string, Subscriber>();
 
@@ -108,7 +108,7 @@ export class PushReceiver {
     return receiver;
   }
 
-  /** The file that the service trusts: its `PUSH_CERTIFICATE`. */
+  /** The file for the service's setting `PUSH_CERTIFICATE`. */
   get certificate(): string {
     return join(this.folder, "certificate.pem");
   }
@@ -117,7 +117,7 @@ export class PushReceiver {
     return `https://localhost:${(this.server.address() as AddressInfo).port}`;
   }
 
-  /** What a browser gets from its push service; `deliver` hands it each payload that arrives. */
+  /** Creates a subscription. `deliver` is called with each payload that arrives. */
   subscribe(serverKey: string, deliver: (payload: string) => unknown = () => {}): Subscription {
     const { keys, decrypt } = createKeys();
     const endpoint = `${this.origin}/${randomUUID()}`;
@@ -146,7 +146,7 @@ export class PushReceiver {
     return 201;
   }
 
-  /** From now on it can't be reached. */
+  /** Makes the push service unreachable. */
   async stop(): Promise<void> {
     this.server.closeAllConnections();
     await new Promise((done) => this.server.close(done));

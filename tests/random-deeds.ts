@@ -4,14 +4,14 @@ import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { type Person, type Place, voice } from "./random-person";
 
-/** Everything that somebody can send, and change in what was sent. */
+/** Everything that a person can send, and change afterwards. */
 
 const photo = { name: "Ладога.png", mimeType: "image/png", buffer: readFileSync("src/pages/quilba-icon-512.png") };
 const report = { name: "Смета.pdf", mimeType: "application/pdf", buffer: Buffer.from("%PDF-1.4 две доски") };
 
 /**
- * So large that it goes in parts. Written once, and for this run alone: a browser reads nothing of a file that was written
- * again after it had been chosen.
+ * A file that is large enough to be sent in parts. It is written once for each run, because a browser can't read a
+ * file that has changed since it was chosen.
  */
 function largeFile(): { name: string; path: string } {
   const name = "Сплав.zip";
@@ -26,11 +26,11 @@ function largeFile(): { name: string; path: string } {
 }
 
 export interface Places {
-  /** Where this person writes messages. */
+  /** The conversations in which this person writes. */
   chats: Place[];
   group: Place;
   channel: Place;
-  /** The channel is his. */
+  /** Whether the person owns the channel. */
   isOwner: boolean;
 }
 

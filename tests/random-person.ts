@@ -5,26 +5,29 @@ import type { FaultyNetwork } from "./faulty-network";
 import { openWindow } from "./killable-browser";
 import { openApp, expect as usual } from "./service";
 
-// everything breaks and comes back meanwhile
+// connections and pages break at any time, so waits have to be long
 const soon = { timeout: 40_000 };
 const expect = usual.configure(soon);
 
-/** So many messages of a conversation are compared. */
+/** How many messages of a conversation are compared. */
 export const newest = 30;
 
-/** Where somebody writes. */
+/** A conversation in which people write. */
 export interface Place {
   id: string;
-  /** As its head names it. */
+  /** The title at the top of the conversation. */
   title: string;
 }
 
 export type SentFile = { name: string; mimeType: string; buffer: Buffer } | { name: string; path: string };
 
-/** What he says, as his device names it. */
+/** A voice message, with the name that the device gives it. */
 export const voice = { name: "Голосовое сообщение.webm", isSpoken: true } as const;
 
-/** Playwright would hand a browser that it hasn't started itself the bytes, which takes minutes. */
+/**
+ * Chooses a large file by its path. With a browser that it hasn't started itself, Playwright would send the bytes,
+ * which takes minutes.
+ */
 export async function chooseLarge(page: Page, path: string): Promise<void> {
   const session = await page.context().newCDPSession(page);
   const { result } = await session.send("Runtime.evaluate", { expression: 'document.querySelector("#chatUpload")' });
@@ -33,23 +36,23 @@ export async function chooseLarge(page: Page, path: string): Promise<void> {
 
 /** Something that is sent by a form with a draft. */
 export interface Form {
-  /** What it goes to, as the service tells it. */
+  /** The target of the form, as the service names it. */
   place: string;
   text: string;
-  /** Answers the field that tells whether there is something to send. */
+  /** Opens the form, and returns the field that shows whether there is something to send. */
   open: () => Promise<Locator>;
   fill: (field: Locator) => Promise<unknown>;
 }
 
-/** Somebody with an address and a line of his own. Any press may be the last thing that his page hears. */
+/** A person with an address and a connection of their own. The page can be killed after any press. */
 export class Person {
   page!: Page;
   dice!: Dice;
-  /** What he has sent, in his order, by where it goes. */
+  /** What the person has sent, in order, by conversation. */
   sent: Record<string, string[]> = {};
-  /** His last answer to each poll and event. */
+  /** The last answer to each poll and event. */
   answers: Record<string, string> = {};
-  /** The places that he shares no longer. */
+  /** The positions that are no longer shared. */
   private stopped = new Set<string>();
 
   constructor(
@@ -75,7 +78,7 @@ export class Person {
     await this.enter();
   }
 
-  /** Also anew. */
+  /** Opens the app, also after the page was killed. */
   async enter(): Promise<void> {
     const { page } = this;
     page.setDefaultTimeout(60_000);
@@ -92,7 +95,7 @@ export class Person {
     page.setDefaultTimeout(soon.timeout);
   }
 
-  /** Without a network some things can't be pressed: nobody waits long for them. */
+  /** Tries something that may be impossible without a network, so it doesn't wait for long. */
   async attempt<Result>(work: () => Promise<Result>): Promise<Result> {
     const { page } = this;
     page.setDefaultTimeout(8000);
@@ -103,7 +106,7 @@ export class Person {
     }
   }
 
-  /** What his page shows, for whoever looks for the cause of a failure. */
+  /** Prints what the page shows, to help find the cause of a failure. */
   async describe(): Promise<void> {
     const { page } = this;
     const read = async () => {
@@ -119,7 +122,7 @@ export class Person {
     this.sent[place] = [...(this.sent[place] ?? []), text];
   }
 
-  /** Perhaps the page ends, in one way or another. Answers whether it has. */
+  /** Sometimes ends the page in one of several ways. Answers whether it has done so. */
   async breakOff(): Promise<boolean> {
     const { page, dice } = this;
     if (!dice.chance(0.3)) return false;
@@ -151,13 +154,13 @@ export class Person {
     await this.pressAgain(id, page);
   }
 
-  /** The browser ended between the press and the queue: the words still stand in the field. */
+  /** Presses again when the browser was killed before the message was queued: then the text is still in the field. */
   private async pressAgain(place: string, page: Page): Promise<void> {
     const field = page.locator("#messageInput");
     const left = (await field.isVisible()) ? await field.inputValue() : "";
     if (!left || this.sent[place]?.at(-1)?.split(" + ")[0] !== left) return;
     this.log("presses again");
-    // they may also just be leaving
+    // the text may still be on its way out of the field
     for (let tries = 0; tries < 20 && (await field.inputValue()) === left; tries += 1)
       await page
         .locator("#sendForm [type=submit]")
@@ -167,12 +170,12 @@ export class Person {
 
   private async press(text: string, page = this.page): Promise<void> {
     await page.locator("#messageInput").fill(text);
-    // the device has the draft
+    // waits until the device has stored the draft
     await setTimeout(300);
     await page.locator("#sendForm [type=submit]").click();
   }
 
-  /** Without a network there may be nothing to press, and the page says so. */
+  /** The message that the page shows when something can't be done without a network. */
   private refusal(): Locator {
     return this.page.locator("#notice.visible", { hasText: /подключитесь|Не удалось связаться/ });
   }
@@ -197,7 +200,7 @@ export class Person {
         else await page.locator("#chatUpload").setInputFiles(file);
         await chosen.or(this.refusal()).first().waitFor();
       }
-    // a large one is long on its way while another one is being sent
+    // storing a large file takes long, and the next message has to wait for it
     await expect(page.locator('[data-part="storing"]')).toHaveCount(0, { timeout: 120_000 });
   }
 
@@ -209,7 +212,7 @@ export class Person {
     if (await this.breakOff()) await this.openPlace(place);
   }
 
-  /** The menu of one of the newest messages that have arrived. Answers false when there is none. */
+  /** Opens the menu of one of the newest delivered messages. Answers false when there is none. */
   async openMenu(place: Place): Promise<boolean> {
     await this.openPlace(place);
     const ids = await this.page
@@ -221,11 +224,14 @@ export class Person {
       await this.page.locator("dialog[open] [data-msg=reply]").waitFor();
       return true;
     };
-    // somebody may just take it back
+    // the author may be deleting the message at the same moment
     return this.attempt(open).catch(() => false);
   }
 
-  /** Changes one of his messages there, or takes it back, until it shows. `now` is what becomes of its text. */
+  /**
+   * Edits or deletes one of the person's own messages, until the change is visible. `now` returns the new text, or
+   * null for a deletion.
+   */
   async alter(place: Place, now: (text: string) => string | null, press: (text: string | null) => Promise<unknown>) {
     const all = this.sent[place.id] ?? [];
     const [old] = all.slice(-3);
@@ -254,7 +260,7 @@ export class Person {
         if (!(await this.breakOff())) await usual(this.page.locator("dialog[open]")).toHaveCount(0);
         return false;
       });
-      // a form that is still open would ask what becomes of it
+      // reloads the page, because an open form would ask what to do with its text
       const giveUp = (error: unknown) => this.enter().then(() => this.log(`could not: ${String(error).slice(0, 200)}`));
       if (await isOver.catch(giveUp)) {
         this.log(`${text} → ${next}`);
@@ -268,10 +274,10 @@ export class Person {
     throw new Error(`${this.name} gives up`);
   }
 
-  /** From another window of the same account. */
+  /** Sends a message from another window of the same account. */
   async sendElsewhere(place: Place, text: string): Promise<void> {
     await this.openPlace(place);
-    // what this one has sent before is on the device
+    // waits until this window shows all earlier messages as delivered
     await expect(this.page.locator(".mine:not(.deleted, :has([data-queue-cancel], .message-receipt))")).toHaveCount(0);
     const other = await openWindow(this.page.context());
     await openApp(other, this);
@@ -283,7 +289,7 @@ export class Person {
     await other.close();
   }
 
-  /** Fills in the form and presses until it comes back empty. */
+  /** Fills in the form, and presses until it is empty again. */
   async insist({ place, text, open, fill }: Form): Promise<void> {
     let isPressed = false;
     const press = async (): Promise<"pressed" | "empty"> => {
@@ -294,7 +300,7 @@ export class Person {
       if (value && value !== text) throw new Error(`something else stands there: ${value}`);
       if (!value) {
         await fill(field);
-        // the device has the draft
+        // waits until the device has stored the draft
         await setTimeout(500);
       }
       if (!isPressed) this.note(place, text);
@@ -318,11 +324,11 @@ export class Person {
     throw new Error(`${this.name} gives up`);
   }
 
-  /** Answers the last card of this kind, until the card takes it. */
+  /** Answers the last card of this kind, and repeats that until the card has taken it. */
   async answer(place: Place, kind: string, press: (card: Locator) => Promise<string>): Promise<void> {
     await this.openPlace(place);
     const titles = this.page.locator(`${kind} h3`);
-    // the conversation may just be opening
+    // the conversation may still be opening
     await titles
       .first()
       .waitFor({ timeout: 3000 })
@@ -332,7 +338,7 @@ export class Person {
     for (let tries = 0; tries < 20; tries += 1) {
       await this.openPlace(place);
       const card = this.page.locator(kind, { hasText: title });
-      // without a network nothing can be pressed
+      // without a network there is nothing to press
       const answer = await this.attempt(() => press(card)).catch(() => null);
       if (answer === null || (await this.breakOff())) continue;
       await expect(card).not.toHaveAttribute("aria-busy");
@@ -345,7 +351,7 @@ export class Person {
     throw new Error(`${this.name} gives up`);
   }
 
-  /** Stops whatever he shares of his place. */
+  /** Stops sharing the person's position. */
   async stopSharing(place: Place): Promise<void> {
     await this.openPlace(place);
     const stop = this.page.getByRole("button", { name: "Остановить передачу" });
@@ -354,14 +360,14 @@ export class Person {
       const id = (await card.getAttribute("data-message-id", { timeout: 1000 }).catch(() => null)) ?? "";
       if (this.stopped.has(id)) throw new Error(`${this.name} shares again what he has stopped`);
       const own = this.page.locator(`[data-message-id="${id}"]`).getByRole("button", { name: "Остановить передачу" });
-      // it may just have ended, or be refused without a network
+      // the sharing may have just ended, or the press may fail without a network
       const press = () => own.click({ timeout: 2000 }).catch(() => undefined);
       await expect.poll(async () => (await own.count()) && press().then(() => own.count())).toBe(0);
       this.stopped.add(id);
     }
   }
 
-  /** What he sees of a conversation. */
+  /** Returns what the person sees of a conversation. */
   async look(place: Place): Promise<object> {
     await this.openPlace(place);
     const { page } = this;

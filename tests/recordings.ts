@@ -1,15 +1,15 @@
 import type { BrowserContext, Page } from "@playwright/test";
 import { expect, openApp, type TestService } from "./service";
 
-/** For journeys in which Anna records something for Boris. */
+/** Helps journeys in which Anna records something for Boris. */
 
-/** Her chat with him. `at`: how she reaches the service. */
+/** Opens her chat with him. `at` is the address at which she reaches the service. */
 export async function openChat(
   context: BrowserContext,
   service: TestService,
   at: Pick<TestService, "address"> = service,
 ): Promise<Page> {
-  // so that there is somebody to write to
+  // signs Boris in first, so that there is somebody to write to
   await service.signIn(context, "Борис");
   await service.signIn(context, "Анна");
   const page = await context.newPage();
@@ -21,10 +21,10 @@ export async function openChat(
 
 export const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).click();
 
-/** What stands in the composer. */
+/** The attached file in the message field. */
 export const card = (page: Page) => page.locator('[data-part="file"]');
 
-/** How long a recording plays; it has to come to its end. */
+/** Plays a recording to its end, and returns its duration. */
 export const playToEnd = (page: Page, selector: string) =>
   page.locator(selector).evaluate(async (player: HTMLMediaElement) => {
     player.muted = true;

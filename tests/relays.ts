@@ -2,15 +2,15 @@ import type { ChildProcess } from "node:child_process";
 import { startRelays } from "../scripts/relays.mjs";
 import { test as base, TestService } from "./service";
 
-/** One of the two TURN servers that calls go over. */
+/** One of the two TURN servers for calls. */
 class TestRelay {
   constructor(
     private readonly child: ChildProcess,
-    /** host:port, as devices get it. */
+    /** The address as host:port, for the devices. */
     readonly address: string,
   ) {}
 
-  /** It stands still, like a line that leads nowhere: whoever asks hears nothing. */
+  /** Suspends the server, so that requests get no answer, as on a broken route. */
   pause(): void {
     this.child.kill("SIGSTOP");
   }
@@ -19,19 +19,19 @@ class TestRelay {
     this.child.kill("SIGCONT");
   }
 
-  /** It dies as with its machine. */
+  /** Ends the server at once, as when its machine fails. */
   kill(): void {
     this.child.kill("SIGKILL");
   }
 }
 
 interface Relays {
-  /** Devices begin with the first. */
+  /** Devices try the first one first. */
   all: [TestRelay, TestRelay];
   settings: Record<string, string>;
 }
 
-/** Each test has two relays of its own, and a service that offers calls over them. */
+/** Gives each test two relays of its own, and a service that offers calls through them. */
 export const test = base.extend<{ relays: Relays }>({
   // biome-ignore lint/correctness/noEmptyPattern: the runner reads the names from the pattern
   relays: async ({}, use, info) => {

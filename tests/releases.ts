@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { buildSite } from "../scripts/build.mjs";
 import { test as base, TestService } from "./service";
 
-/** A service with a site of its own, in the folder "now" of `site`, so that a test can bring the next release. */
+/** A service whose site lies in the folder "now" of `site`, so that a test can replace it by the next release. */
 export const test = base.extend<{ site: string }>({
   // biome-ignore lint/correctness/noEmptyPattern: the runner reads the names from the pattern
   site: async ({}, use) => {

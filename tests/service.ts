@@ -13,10 +13,10 @@ import { endWithProcess } from "./end-with-process";
 import { faults, watchFaults } from "./faults";
 import { KillableBrowser } from "./killable-browser";
 
-/** A real service with data of its own: it can be stopped, killed and started again where it was. */
+/** A real service with data of its own. It can be stopped, killed and started again with the same data. */
 export class TestService {
   private child: ChildProcess | null = null;
-  /** A free one at the first start, the same one ever after. */
+  /** Chosen at the first start, and kept for all others. */
   port = 0;
 
   private constructor(
@@ -37,7 +37,7 @@ export class TestService {
 
   async start(): Promise<void> {
     const own = { PORT: String(this.port), DATA: this.data, SITE: "", FILES: this.files };
-    // no test asks anybody outside this machine
+    // no test may reach another machine, so these addresses lead nowhere
     const outside = { GEOCODER: "http://127.0.0.1:9", TILES: "http://127.0.0.1:9/{z}/{x}/{y}.png" };
     const env = { ...process.env, ...own, ...outside, ...this.settings };
     const child = spawn(process.execPath, ["--enable-source-maps", "dist/service/main.js"], {
@@ -55,7 +55,7 @@ export class TestService {
     });
   }
 
-  /** Ends the service like a power cut. */
+  /** Ends the service as a power cut would. */
   async kill(): Promise<void> {
     const child = this.child;
     this.child = null;
@@ -79,7 +79,7 @@ export class TestService {
     return code;
   }
 
-  /** Writes into the data of the running service, past its rules. */
+  /** Changes the data of the running service directly, without its checks. */
   change<Result>(work: (service: Service) => Result): Result {
     const service = openService({ data: this.data, port: 0, site: "", files: "" });
     try {
@@ -89,7 +89,7 @@ export class TestService {
     }
   }
 
-  /** Makes an account of this name, if there is none, and signs the browser in. */
+  /** Signs the browser in to the account with this name, and creates the account if there is none. */
   async signIn(context: BrowserContext, name: string): Promise<string> {
     const { account, token } = this.change((service) => signIn(service, name));
     const cookie = { name: cookieName, value: token, url: this.address, httpOnly: true, sameSite: "Lax" } as const;
@@ -98,7 +98,7 @@ export class TestService {
   }
 }
 
-/** The app page, started and drawn. */
+/** Opens the app page, and waits until it is drawn. */
 export async function openApp(page: Page, service: Pick<TestService, "address">, fragment = ""): Promise<void> {
   await page.goto(`${service.address}/app${fragment}`);
   await page.waitForSelector('[data-quilba-startup="ready"]', { state: "attached" });
@@ -141,7 +141,7 @@ export const test = base.extend<{ service: TestService; killable: KillableBrowse
   },
 });
 
-/** For `test.use`: a file whose journeys need notifications or the PDF viewer. */
+/** For `test.use` in files whose journeys need notifications or the PDF viewer. */
 export const wholeBrowser = { launchOptions: { executablePath: chromiumPath(), args: browserArgs } };
 
 export { expect } from "@playwright/test";

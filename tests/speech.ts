@@ -1,9 +1,9 @@
-/** What somebody says to the browser's recognition, and how that ends. */
+/** What a person says to the browser's speech recognition, and how that ends. */
 export interface Speech {
-  /** Settled results stay; what is only heard yet gives way to the next. */
+  /** Passes text to the page. "settled" text is final, while "heard" text is replaced by the next one. */
   say: (text: string, how?: "settled" | "heard") => void;
   fail: (error: string) => void;
-  /** The recognition ends by itself. */
+  /** Ends the recognition from its own side. */
   end: () => void;
   isListening: () => boolean;
 }
@@ -14,7 +14,10 @@ declare global {
   }
 }
 
-/** Stands for the recognition, which asks a service outside this machine. It runs in the page before the page's own scripts. */
+/**
+ * Replaces the browser's speech recognition, which would use a service on another machine. It runs in the page
+ * before the page's own scripts.
+ */
 export function fakeSpeech(): void {
   type Heard = { isFinal: boolean; 0: { transcript: string } };
   let current: Recognition | null = null;
@@ -28,7 +31,7 @@ export function fakeSpeech(): void {
       if (current) throw new DOMException("recognition has already started", "InvalidStateError");
       current = this;
     }
-    /** What was heard is settled first. */
+    /** Stopping makes the heard text final first. */
     stop() {
       if (current !== this) return;
       const last = this.results.at(-1);

@@ -1,4 +1,4 @@
 import * as store from "../src/store/offline-store";
 
-/** The device store alone, for journeys below the app. */
+/** Exposes only the device store, for journeys that test it without the app. */
 Object.assign(globalThis, { store });

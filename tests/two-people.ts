@@ -3,17 +3,17 @@ import { type FaultyNetwork, openFaultyNetwork } from "./faulty-network";
 import { test as base, expect, openApp, type TestService } from "./service";
 
 interface TwoPeople {
-  /** How Anna reaches the service. */
+  /** The address at which Anna reaches the service. */
   line: Pick<TestService, "address">;
-  /** What she holds in her hand: a phone, if nothing else is said. */
+  /** Anna's device; by default a phone. */
   device: BrowserContextOptions;
-  /** Looks at his list, at his desk. */
+  /** At a desk, with the chat list open. */
   boris: Page;
-  /** Has found Boris and opened their conversation. */
+  /** On her device, in the conversation with Boris. */
   anna: Page;
 }
 
-/** Two people who write to each other, each in a browser of his own. */
+/** Two people who write to each other, each in a browser of their own. */
 export const test = base.extend<TwoPeople>({
   line: async ({ service }, use) => use(service),
   device: [{ viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true }, { option: true }],
@@ -36,7 +36,7 @@ export const test = base.extend<TwoPeople>({
   },
 });
 
-/** The same two; her line can be slow or broken. */
+/** The same two people, but Anna's connection can be slow or broken. */
 export const overBadLine = test.extend<{ network: FaultyNetwork }>({
   network: async ({ service }, use) => {
     const network = await openFaultyNetwork(service);
@@ -46,7 +46,7 @@ export const overBadLine = test.extend<{ network: FaultyNetwork }>({
   line: async ({ network }, use) => use(network),
 });
 
-/** A request of the person whose page it is. Answers what the service does, or fails with it. */
+/** Sends a request as the user of this page. Returns the service's reply, or fails with its error. */
 export const post = (page: Page, path: string, body: object) =>
   page.evaluate(
     async ([path, text]) => {

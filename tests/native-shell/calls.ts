@@ -1,27 +1,27 @@
-/** What Android does for a call, and what the person does with the phone's own notification of one. */
+/** What Android does for a call, and what the user does with the phone's own notification of a call. */
 export interface PhoneCalls {
-  /** What it says when it should hold a call behind other apps. Null: nothing. */
+  /** The answer when it is asked to keep a call alive in the background. Null: no answer. */
   service: "confirmed" | "failed" | null;
-  /** The call that it holds. */
+  /** The call that is being kept alive. */
   held: { lease: string; isVideo: boolean } | null;
-  /** What it says when it should stand for a call. Null: nothing. */
+  /** The answer when it is asked to report for a call. Null: no answer. */
   presence: "confirmed" | "failed" | null;
-  /** The calls that it was asked to stand for, in their order. */
+  /** The calls for which it was asked to report, in their order. */
   bound: { call: string; owner: string; nonce: string }[];
-  /** Where the sound goes. */
+  /** Where the sound is played. */
   route: "speaker" | "private";
-  /** False: whatever is asked, the sound stays where it is. */
+  /** False: the phone ignores a request to switch the sound. */
   canRoute: boolean;
-  /** What it says when a call should get the camera. Null: nothing. */
+  /** The answer when a call needs the camera. Null: no answer. */
   camera: "confirmed" | "failed" | null;
-  /** How far it is with that. */
+  /** The last step of that request. */
   cameraPhase: string;
-  /** The calls whose ring was ended. */
+  /** The calls whose ringing was stopped. */
   silenced: string[];
-  /** The button that was pressed last on the notification, until the page takes it. */
+  /** The last press on the notification, until the page takes it. */
   pressed: { id: string; nonce: string; action: string; mode: string; expires: number } | null;
   press(action: "answer" | "reject", call: { id: string; mode: string }): void;
-  /** Says something of the call that it stands for. */
+  /** Sends news about the call for which it reports. */
   tell(phase: "ended" | "lost" | "failed"): void;
 }
 

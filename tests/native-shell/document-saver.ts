@@ -1,11 +1,11 @@
-/** Where the person puts documents. */
+/** Where the user saves documents. */
 export interface PhoneDocuments {
-  /** What he does in the system's window; null leaves it open. */
+  /** What the user does in the system's window; null leaves it open. */
   answer: "saved" | "cancelled" | "failed" | null;
-  /** Whether the phone can show what it has saved. */
+  /** Whether the phone can open what it has saved. */
   canOpen: boolean;
   saved: { name: string; type: string; bytes: Uint8Array<ArrayBuffer> }[];
-  /** The names of those that were opened again. */
+  /** The names of the documents that were opened again. */
   opened: string[];
 }
 
@@ -35,7 +35,7 @@ export function documentSaver(): void {
     }
     const detail = { id, status, canOpen: status === "saved" && documents.canOpen };
     window.dispatchEvent(new CustomEvent("quilba-document-save", { detail }));
-    // the page is in front again
+    // the page becomes active again
     window.dispatchEvent(new Event("focus"));
   }
 

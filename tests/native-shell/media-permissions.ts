@@ -1,8 +1,8 @@
-/** What Android lets the app do, and what the person answers when it asks him. */
+/** Android's permissions for the app, and how the user answers a request. */
 export interface PhonePermissions {
   microphone: boolean;
   camera: boolean;
-  /** "settings": Android asks no more, the person is sent to the settings and allows it there. Null: nothing ever comes. */
+  /** "settings": Android doesn't ask again, and the user allows it in the system settings. Null: no answer. */
   answer: "allow" | "refuse" | "settings" | null;
   /** How often the settings were opened. */
   settingsOpened: number;
@@ -44,7 +44,7 @@ export function mediaPermissions(): void {
     requestMediaPermissions: () => void setTimeout(ask, 50),
     openSettings,
   });
-  // links of this kind never leave the page: the shell takes them
+  // the shell handles links of this kind, and the page stays open
   window.navigation.addEventListener("navigate", ({ destination }) => {
     if (destination.url === "quilba://media-permissions") setTimeout(ask, 50);
     if (destination.url !== "quilba://app-settings") return;

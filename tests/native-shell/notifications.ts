@@ -1,17 +1,17 @@
-/** How Android treats the app's notifications, and what has come of them. */
+/** How Android treats the app's notifications, and what has happened to them. */
 export interface PhoneNotifications {
   isAllowed: boolean;
-  /** What the shell reports of calls on a closed screen, for every section. */
+  /** What the shell reports about calls on a locked screen, for every section. */
   display: Record<string, unknown>;
-  /** What the person does in the setting that was opened. Null: he stays there. */
+  /** What the user does in the opened settings. Null: the user stays there. */
   answer: "allow" | "refuse" | null;
   /** The settings that were opened, in their order. */
   opened: string[];
-  /** Where the notification leads that was pressed last. */
+  /** The target of the notification that was pressed last. */
   pressed: string;
-  /** The phone's address for notifications. Null: Google's service is silent. */
+  /** The phone's push token. Null: Google's service doesn't answer. */
   token: string | null;
-  /** Why there is none. */
+  /** The reason why there is no token. */
   tokenError: string | null;
   /** The right to renew the registration while the app is closed. */
   grant: { owner: string; grant: string; expiresAt: number; token: string } | null;
@@ -58,7 +58,7 @@ export function notifications(): void {
   window.phone = Object.assign(window.phone ?? {}, { notifications: phone });
   const tell = (type: string, detail: object) => window.dispatchEvent(new CustomEvent(type, { detail }));
 
-  /** Android covers the app; what the person allows there is known when he is back. */
+  /** Hides the app behind Android's settings. The permission takes effect when the user returns. */
   function open(setting: string, allow: () => void): void {
     phone.opened.push(setting);
     setTimeout(() => {

@@ -1,17 +1,17 @@
-/** The phone's own book, and what the app may see of it. */
+/** The phone's own address book, and the app's access to it. */
 export interface PhoneBook {
-  /** "prompt": the person is asked at the first read. */
+  /** "prompt": Android asks the user at the first read. */
   access: "granted" | "limited" | "denied" | "prompt";
-  /** What the person answers then. */
+  /** The user's answer to that question. */
   answer: "granted" | "limited" | "denied";
   entries: { deviceId?: string; name?: string; phones?: string[]; emails?: string[] }[];
-  /** How many entries the phone can give: a large book may come in part. */
+  /** How many entries the phone can read. A large address book may be read only in part. */
   readable: number;
   /** How long a read takes. */
   readMs: number;
-  /** How often the whole book was read. */
+  /** How often the whole address book was read. */
   reads: number;
-  /** The person has changed an entry in the phone's own app. */
+  /** Changes an entry, as the user does in the phone's own app. */
   change: (place: number, entry: PhoneBook["entries"][number]) => void;
 }
 
@@ -45,9 +45,9 @@ export function phoneContacts(): void {
     if (book.access !== "granted" && book.access !== "limited") throw new Error("Нет доступа к контактам телефона");
     book.reads += 1;
     await new Promise((done) => setTimeout(done, book.readMs));
-    // everything crosses the bridge as JSON
+    // the bridge passes everything as JSON
     const all = JSON.parse(JSON.stringify(book.entries)) as PhoneBook["entries"];
-    // the person has chosen every second one
+    // with limited access, the app sees every second entry
     if (book.access === "limited")
       return { contacts: all.filter((_, place) => place % 2 === 0), complete: false, permission: "limited" };
     return { contacts: all.slice(0, book.readable), complete: all.length <= book.readable };

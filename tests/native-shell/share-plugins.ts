@@ -1,9 +1,9 @@
-/** What was shared with other apps, and the files that lie in the app's cache folder for them. */
+/** What was shared with other apps, and the files for them in the app's cache folder. */
 export interface PhoneSharing {
-  /** False: the person closes the chooser without choosing anybody. */
+  /** False: the user closes the chooser without choosing an app. */
   chooses: boolean;
   shared: { title: string; text?: string; files?: string[] }[];
-  /** By path. */
+  /** The files by path. */
   cache: Map<string, Uint8Array<ArrayBuffer>>;
 }
 

@@ -1,13 +1,16 @@
 /** The installed app, and how its shell updates it. */
 export interface PhoneUpdates {
-  /** The first had no installer, the next ones take a path, then its digest too; the newest fetches and installs apart. */
+  /**
+   * The generation of the shell. "first" can't install anything, "path" takes the path of a package, "digest" also
+   * its digest, and "staged" downloads and installs in two steps.
+   */
   kind: "first" | "path" | "digest" | "staged";
   installed: { version: string; versionCode: number };
-  /** What comes of an installation. Null: Android never tells. */
+  /** The outcome of an installation. Null: Android doesn't report any. */
   answer: "install" | "refuse" | null;
-  /** It updates by itself. */
+  /** Whether the app updates itself. */
   isAutomatic: boolean;
-  /** What the page has asked of it, in order. */
+  /** The calls of the page to the shell, in their order. */
   asked: unknown[][];
 }
 
@@ -21,7 +24,7 @@ declare global {
 }
 
 export function updates(): void {
-  // the app starts anew after its update
+  // an update restarts the app, so the state is stored
   const kept = JSON.parse(localStorage.getItem("phone-updates") ?? "{}");
   const phone: PhoneUpdates = {
     kind: "staged",
@@ -38,7 +41,7 @@ export function updates(): void {
   const tell = (phase: string) => window.dispatchEvent(new CustomEvent("quilba-update-result", { detail: { phase } }));
   const later = (work: () => unknown) => void setTimeout(work, 100);
 
-  /** A package of the tests is the JSON of its build. */
+  /** Checks a package, which in the tests is the JSON of its build. */
   async function fetchPackage(path: string, sha256: string): Promise<boolean> {
     tell("downloading");
     const bytes = await (await fetch(path, { cache: "no-store" })).arrayBuffer();
