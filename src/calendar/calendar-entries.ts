@@ -1,23 +1,23 @@
 import { recordsOf, textOf } from "../kit/records";
 
-/** What stands in a personal calendar: things that take their time, and days on which somebody arrives or leaves. */
+/** The entries of a personal calendar: things that take their time, and days on which somebody arrives or leaves. */
 
 interface Common {
-  /** Tells it from every other one. */
+  /** Unique among the entries of all kinds. */
   id: string;
   title: string;
   city: string;
   district: string;
 }
 
-/** What was written into the calendar itself. */
+/** An event that was written into the calendar itself. */
 export interface OwnEntry extends Common {
   kind: "own";
   start: number;
   end: number;
 }
 
-/** An event of a conversation, whose address it has. */
+/** An event of the conversation that `scope` and `target` name. */
 export interface ChatEntry extends Common {
   kind: "chat";
   start: number;

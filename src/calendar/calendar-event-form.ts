@@ -20,7 +20,7 @@ export interface NewEvent {
   start: number;
 }
 
-/** Asks for something to write into the calendar. `onAdded`: the server has it. */
+/** Opens the form for a new event. `onAdded` runs once the server has it, if the form is still open. */
 export function openEventForm(app: App, onAdded: (event: NewEvent) => Promise<void>): void {
   const owner = needOwner(app);
   const content = eventForm(app.state.me?.profile ?? null);
@@ -51,14 +51,14 @@ export function openEventForm(app: App, onAdded: (event: NewEvent) => Promise<vo
     try {
       await forms.send(form, (requestId) => app.api("events", { ...event, requestId }, owner));
     } catch (error) {
-      // the server may have it all the same: the calendar behind the form shows that
+      // the event may have arrived all the same: then the calendar behind the form shows it
       changed();
       throw error;
     }
     const isAwaited = panel.isCurrent();
     panel.close();
     if (isAwaited) await onAdded(event);
-    // whoever has gone on meanwhile is left where he is
+    // somebody who has gone on to another screen stays there
     else changed();
   });
 }

@@ -8,14 +8,14 @@ import { readEntries } from "./calendar-entries";
 
 const minuteMs = 60_000;
 
-/** What the header says on a day on which somebody arrives or leaves, for who wants to be reminded. */
+/** The reminder in the header on a day on which somebody arrives or leaves, for people who have switched it on. */
 export function openSection({ api, getOwner }: App): object {
   const badge = elementOf(html`<button id="calendarNotice" type="button" data-route="calendar" hidden></button>`);
   document.querySelector(".header-actions")?.before(badge);
   let checkedAt = 0;
   let shown = "";
 
-  /** Empty when there is nothing to say. */
+  /** The text of the reminder; empty when there is nothing to say. */
   async function readNotice(owner: string): Promise<Markup> {
     const preferences = await api("calendar-preferences", undefined, owner);
     if (!isRecord(preferences) || preferences.enabled !== true) return html``;
@@ -39,12 +39,12 @@ export function openSection({ api, getOwner }: App): object {
     badge.hidden = !shown;
   });
 
-  /** Without an answer it goes on saying what it said. */
+  /** Without an answer the reminder stays as it is. */
   const refreshCalendarNotice = () => void refresh().catch(unheard);
 
   refreshCalendarNotice();
   setInterval(refreshCalendarNotice, minuteMs);
-  // a phone that was in the pocket: it has slept, and its other clock and timers with it
+  // timers stand still while a phone sleeps
   document.addEventListener("visibilitychange", () => {
     if (Date.now() - checkedAt > minuteMs) refreshCalendarNotice();
   });

@@ -18,7 +18,7 @@ import { head, showEmpty } from "../kit/screen-parts";
 import { type CalendarEntry, readEntries } from "./calendar-entries";
 import type { NewEvent } from "./calendar-event-form";
 
-/** On a phone the settings stand below the days, and those may be many. */
+/** The bell leads to the settings: on a phone they stand below a list that may be long. */
 const buttons = html`<button class="icon-only" type="button" data-icon="bell" data-to-reminders aria-label="Уведомления" title="Уведомления"></button><button id="newEvent" class="primary" type="button" data-icon="plus" data-new-event><span class="glyph">＋ </span>Событие</button>`;
 
 const page = html`<div class="calendar">${head("Личный календарь", buttons)}
@@ -78,8 +78,8 @@ const entryCard = (entry: CalendarEntry, today: string, hasNotebook: boolean): M
   }${wayOn(entry, hasNotebook)}</article>`;
 
 /**
- * The screen of the calendar. It stands there once both answers have come, and follows what changes. `place`: how far somebody
- * had scrolled who comes back.
+ * The screen of the calendar. It appears once both answers have come, and follows later changes. `place`: how far it was
+ * scrolled when somebody comes back to it.
  */
 export function openCalendarPage(app: App, place = 0) {
   const owner = needOwner(app);
@@ -101,12 +101,12 @@ export function openCalendarPage(app: App, place = 0) {
     card: (entry) => entryCard(entry, localDay(), app.hasScreen("notebook")),
   });
 
-  function draw(): void {
+  function drawPage(): void {
     if (!entries || isReminded === undefined) return;
     const isFirst = !root.isConnected;
     if (isFirst) main.replaceChildren(root);
     part(".nothing").hidden = entries.length > 0;
-    // the same entries look different on another day
+    // a new list each time, because the same entries look different on another day
     cards.set([...entries]);
     if (!isFirst) return;
     main.scrollTop = place;
@@ -124,7 +124,7 @@ export function openCalendarPage(app: App, place = 0) {
     read: (reply) => keepSame(entries ?? [], readEntries(reply)),
     show(next) {
       entries = next;
-      draw();
+      drawPage();
     },
   });
   const reminders = createServerList<boolean>({
@@ -133,11 +133,11 @@ export function openCalendarPage(app: App, place = 0) {
     read: (reply) => isRecord(reply) && reply.enabled === true,
     show(next) {
       isReminded = next;
-      // what somebody is just choosing stays
+      // a choice that isn't saved yet stays
       const isChosen = isEditedField(box);
       box.defaultChecked = next;
       if (!isChosen) box.checked = next;
-      draw();
+      drawPage();
     },
   });
 
@@ -149,7 +149,7 @@ export function openCalendarPage(app: App, place = 0) {
         () => api("calendar-preferences", { enabled, channel }, owner),
       );
     } catch (error) {
-      // whoever presses again means the same
+      // the box keeps the choice, so that a second press repeats it
       box.checked = enabled;
       throw error;
     }
@@ -160,17 +160,17 @@ export function openCalendarPage(app: App, place = 0) {
   async function refresh(): Promise<void> {
     await Promise.all([list.refresh(), reminders.refresh()]);
   }
-  const again = createRounds(refresh);
-  // what stands there can still be read
-  const follow = () => void again().catch(unheard);
+  const refreshInTurn = createRounds(refresh);
+  // after a failure the older entries stay readable
+  const refreshQuietly = () => void refreshInTurn().catch(unheard);
   // a note that has waited for the network may have a date
-  life.listen(window, ["quilba-calendar-changed", "quilba-notes-changed"], follow);
-  life.listen(document, "visibilitychange", () => document.hidden || follow());
+  life.listen(window, ["quilba-calendar-changed", "quilba-notes-changed"], refreshQuietly);
+  life.listen(document, "visibilitychange", () => document.hidden || refreshQuietly());
 
-  /** Whoever leaves the calendar open overnight sees the new day. */
+  /** Refreshes a calendar that is left open overnight, so that it shows the new day. */
   function awaitMidnight(): void {
     const turn = () => {
-      follow();
+      refreshQuietly();
       awaitMidnight();
     };
     const timer = setTimeout(turn, new Date().setHours(24, 0, 0, 0) - Date.now());
@@ -183,7 +183,7 @@ export function openCalendarPage(app: App, place = 0) {
     isCurrent: () => common.isCurrent() && root.isConnected,
     refresh,
 
-    /** Goes to what has just been written into the calendar. */
+    /** Scrolls to an event that has just been added. */
     async showNew({ title, start }: NewEvent): Promise<void> {
       await refresh().catch(() => notice("Событие сохранено. Оно появится здесь, когда вернётся связь."));
       const added = entries?.find((entry) => entry.kind === "own" && entry.start === start && entry.title === title);

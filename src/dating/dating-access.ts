@@ -9,14 +9,14 @@ import type { DatingOpening } from "./dating-opening";
 
 /** Whether an account may enter, and how its section is closed: the server says it, or the draft that the device has. */
 
-/** Whoever has a draft on the device doesn't wait longer for a silent server. */
+/** With a draft on the device nobody waits longer for a silent server. */
 const patienceMs = 1500;
 
 interface DatingStatus {
   enabled: boolean;
   has_pin: boolean;
   pin_required: boolean;
-  /** Another one after a deletion. */
+  /** The id of the profile. After a deletion it is a new one. */
   profile?: string;
 }
 
@@ -56,7 +56,7 @@ async function findStatus(
 /** The server has let this account in: from now on the device opens it without a network, too. */
 async function keepAccess({ app, owner }: DatingOpening, epoch: number): Promise<void> {
   const now = await offlineStore.activateOfflineOwner(owner, epoch, true).catch(unheard);
-  // a device that has no room keeps nobody from the server
+  // a full device keeps nobody from using the server
   if (now === undefined) return;
   if (now === null) throw new Error("Аккаунт изменился. Откройте знакомства заново");
   if (await offlineStore.hasSnapshot({ owner, epoch: now }, "/api/me")) return;
@@ -65,8 +65,8 @@ async function keepAccess({ app, owner }: DatingOpening, epoch: number): Promise
 }
 
 /**
- * The PIN was set or switched off elsewhere: the next entering closes the draft as the section is closed now. `seen` was
- * read before the server was asked: what another window has closed since is closed right.
+ * The PIN was set or switched off elsewhere: marks the draft, so that the next entering protects it in the same way. `seen`
+ * was read before the server was asked: a draft that another window has written since is right already.
  */
 async function markOtherProtection(
   { owner, drafts }: DatingOpening,
@@ -78,10 +78,10 @@ async function markOtherProtection(
   if (exists && token === seen.token) await drafts.commitProtectionWithoutRead(owner, async () => ({ ok: true }));
 }
 
-/** `isPatient`: the server has just answered, however slow it may be. */
+/** `isPatient`: waits for the server as long as it takes, because it has just answered. */
 export async function findAccess(opening: DatingOpening, isPatient: boolean): Promise<DatingStatus> {
   const { owner, drafts } = opening;
-  // a sign-out in another window meanwhile must count
+  // read first, so that a sign-out in another window counts from here on
   const epoch = await offlineStore.offlineEpoch();
   const seen = await drafts.inspect(owner).catch(orElse(null));
   const status = await findStatus(opening, seen, isPatient);
@@ -97,7 +97,7 @@ export async function isAdult({ app, owner, drafts }: DatingOpening): Promise<bo
     return await isAdultAccount(app, owner);
   } catch (error) {
     const draft = isRefusal(error) ? null : await drafts.inspect(owner).catch(orElse(null));
-    // whoever has a draft here was let in by the server
+    // a draft on the device proves that the server has let this account in
     if (draft?.exists) return true;
     throw error;
   }

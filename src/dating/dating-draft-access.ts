@@ -14,7 +14,7 @@ import {
   type StoredDraft,
 } from "./dating-stored-drafts";
 
-/** How the drafts of the dating profile are reached: for one account, by their token, and a closed one by its PIN. */
+/** Access to the drafts of the dating profile: for one account, by their token, and with the PIN where one closes them. */
 
 class DatingDraftError extends Error {
   constructor(
@@ -34,7 +34,7 @@ export const datingDraftList = (store: Omit<RecordStore, "offlineIdentity">) =>
 const mostTries = 5;
 const lockMs = 900_000;
 
-/** Every try counts before it is made: a page that is killed in between gives no free ones. */
+/** Counts a try before it is made: killing the page in between gives no free ones. */
 function countTry(draft: ClosedDraft, now: number): ClosedDraft {
   if (draft.lockedUntil > now)
     throw new DatingDraftError("LOCAL_LOCKED", "Слишком много попыток. Повторите через 15 минут");
@@ -47,21 +47,21 @@ const forgetTries = (draft: ClosedDraft): ClosedDraft =>
 
 export interface OpeningOptions {
   ignoresLock?: boolean;
-  /** What it means when the draft isn't there any more. */
+  /** Makes the error for a draft that isn't there any more. */
   gone?: () => Error;
 }
 
 export function createDatingDraftAccess(store: RecordStore, clock: () => number) {
   const list = datingDraftList(store);
 
-  async function begin(owner: string) {
+  async function loadDrafts(owner: string) {
     const identity = await holdIdentity(store, owner);
     const drafts = await list.load(owner);
     await needIdentity(store, identity);
     return { identity, drafts };
   }
 
-  async function write(
+  async function changeDrafts(
     identity: OfflineIdentity,
     step: (drafts: readonly StoredDraft[]) => readonly StoredDraft[],
     refusal = "Черновик не сохранён",
@@ -71,14 +71,14 @@ export function createDatingDraftAccess(store: RecordStore, clock: () => number)
     if (!written) throw new Error(refusal);
   }
 
-  /** Keeps the token: the text is the same one. */
+  /** Changes a draft but keeps its token, because the text is the same. */
   const changeDraft = <Draft extends LiveDraft>(
     identity: OfflineIdentity,
     { revision }: Draft,
     step: (draft: Draft) => Draft,
     { gone = changedElsewhere, refusal }: { gone?: () => Error; refusal?: string } = {},
   ) =>
-    write(
+    changeDrafts(
       identity,
       (drafts) => {
         const before = drafts.find((draft) => draft.revision === revision);
@@ -90,8 +90,8 @@ export function createDatingDraftAccess(store: RecordStore, clock: () => number)
     );
 
   return {
-    begin,
-    write,
+    loadDrafts,
+    changeDrafts,
     changeDraft,
 
     async open(
@@ -111,9 +111,9 @@ export function createDatingDraftAccess(store: RecordStore, clock: () => number)
       return { ...read, value };
     },
 
-    /** Nothing is left, copies included. */
+    /** Removes all drafts, copies included. `isMeant` checks the token of the current one. */
     remove: (identity: OfflineIdentity, isMeant: (token: string | null) => boolean) =>
-      write(
+      changeDrafts(
         identity,
         (drafts) => {
           if (!isMeant(currentOf(drafts)?.revision ?? null)) throw changedElsewhere();

@@ -10,12 +10,12 @@ import {
 } from "./dating-draft-records";
 import type { DatingOpening } from "./dating-opening";
 
-/** The server has said no, which an offline draft can't get around. Whatever else fails is the line. */
+/** The server has refused, and an offline draft can't get around that. Any other failure means that it can't be reached. */
 export const isRefusal = (error: unknown): boolean => statusOf(error) > 0 && statusOf(error) < 500;
 
 const isLockedOut = (error: unknown): boolean => [403, 429].includes(statusOf(error));
 
-/** The PIN that is asked for now isn't the one that closes the draft, or the draft is locked. */
+/** The section's present PIN isn't the one that closes the draft, or the draft is locked. */
 const isClosed = (error: unknown): boolean =>
   isRecord(error) && ["PIN_MISMATCH", "PIN_REQUIRED", "LOCAL_LOCKED"].includes(textOf(error.code));
 
@@ -36,7 +36,7 @@ export function createDraftCopy(opening: DatingOpening) {
 
   const findForm = () => (opening.isCurrent() ? app.main.querySelector<HTMLFormElement>("#datingDraft") : null);
 
-  /** What stands in the form; null while it isn't shown. */
+  /** The text in the form; null while no form is shown. */
   function readForm(): DatingFields | null {
     const form = findForm();
     return form && readDatingFields(Object.fromEntries(new FormData(form)));
@@ -50,7 +50,7 @@ export function createDraftCopy(opening: DatingOpening) {
     }
   }
 
-  function tell(text: string, state: "saved" | "conflict"): void {
+  function showStatus(text: string, state: "saved" | "conflict"): void {
     const line = opening.isCurrent() && app.main.querySelector<HTMLElement>("#datingLocalStatus");
     if (!line) return;
     if (line.textContent !== text) line.textContent = text;
@@ -65,11 +65,11 @@ export function createDraftCopy(opening: DatingOpening) {
         const { token, epoch } = opening.localRecord;
         opening.localRecord = await drafts.save(owner, value, pin, token, epoch);
       }
-      tell(opening.offlineMode ? `${savedText} · без интернета` : savedText, "saved");
+      showStatus(opening.offlineMode ? `${savedText} · без интернета` : savedText, "saved");
     } catch (error) {
       localPending = null;
       opening.localError = messageOf(error);
-      tell(`Не удалось сохранить на устройстве: ${opening.localError}`, "conflict");
+      showStatus(`Не удалось сохранить на устройстве: ${opening.localError}`, "conflict");
       throw error;
     } finally {
       localSaving = null;
@@ -87,14 +87,16 @@ export function createDraftCopy(opening: DatingOpening) {
     await localSaving;
   }
 
-  /** For a press: also after a failure, under the token that the draft has by now. */
+  /**
+   * Stores the text because somebody has pressed a button: also after a failure, and over what another window has written.
+   */
   async function store(value: DatingFields): Promise<void> {
     if (!opening.localError) {
       try {
         return await persist(value);
       } catch (error) {
         reportFault(error);
-        // another window may have been faster
+        // another window may have been faster: then the draft has a new token
       }
     }
     opening.localRecord = await drafts.read(owner, closingPin(), { ignoresLock: true });
@@ -102,7 +104,7 @@ export function createDraftCopy(opening: DatingOpening) {
     await persist(value);
   }
 
-  /** The server has this text: once another device saves a newer one there, it gives way. */
+  /** Notes that the server has this text: a newer one that another device saves there may then replace it. */
   async function confirm(value: DatingFields): Promise<void> {
     const record = opening.localRecord;
     if (!record?.token || record.confirmed || !sameData(record.value, value)) return;
@@ -122,7 +124,7 @@ export function createDraftCopy(opening: DatingOpening) {
         : drafts.read(owner, closing, { ignoresLock: server !== null }));
     } catch (error) {
       if (!server || !isProtected || !isClosed(error)) throw error;
-      // the PIN was changed elsewhere: the old text stays readable with the one that closed it
+      // the PIN was changed elsewhere: the old text is set aside, readable with the PIN that closed it
       const { draft } = opening;
       return drafts.archiveAndReplace(owner, draft ?? server, closing, accepted, { confirmed: !draft });
     }
@@ -137,10 +139,10 @@ export function createDraftCopy(opening: DatingOpening) {
 
     isSaving: () => localSaving !== null,
 
-    /** Waits for a save that is on its way; whether it fails is told elsewhere. */
+    /** Waits for a running save. The status line shows whether it fails. */
     settle: async (): Promise<void> => localSaving?.catch(unheard),
 
-    /** Opens the draft with a PIN that the server has accepted, or, without `server`, with one that has to prove itself. */
+    /** Opens the draft. `server`: the text that the server gave for this PIN. Without it the draft has to prove the PIN. */
     async open(pin: string, server: DatingFields | null): Promise<DatingFields | null> {
       opening.localError = "";
       try {
@@ -155,8 +157,8 @@ export function createDraftCopy(opening: DatingOpening) {
     },
 
     /**
-     * Somebody comes back to this window: what another one has written since takes the place of a text that was stored.
-     * Where the other one has deleted the profile, or has set or switched off its PIN, the section opens anew.
+     * Call it when somebody comes back to this window: shows what another one has written since, unless there is unsaved
+     * text here. If the profile was deleted there, or its PIN was set or switched off, the section opens anew.
      */
     async follow(): Promise<void> {
       const text = readForm();
@@ -166,13 +168,13 @@ export function createDraftCopy(opening: DatingOpening) {
       if (token === record.token) return;
       if (!exists || isProtected !== opening.protectedMode) return opening.reopen();
       const newer = await drafts.read(owner, closingPin(), { ignoresLock: true });
-      // he may have begun to type
+      // somebody may have begun to type
       if (!newer.value || opening.localRecord !== record || !sameData(readForm(), text)) return;
       opening.localRecord = newer;
       fillForm(newer.value);
     },
 
-    /** Before the text leaves the screen. */
+    /** Stores the text before it leaves the screen. */
     async flush(): Promise<void> {
       const value = readForm();
       if (!value) return localSaving ?? undefined;
@@ -181,7 +183,7 @@ export function createDraftCopy(opening: DatingOpening) {
       await persist(value);
     },
 
-    /** Keeps the form on the device and, with a line, on the server. */
+    /** Saves the text on the device and, with a connection, on the server. */
     async saveCurrent(): Promise<void> {
       const value = readForm();
       if (!value) return;

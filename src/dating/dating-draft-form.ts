@@ -82,7 +82,8 @@ async function deleteProfile(opening: DatingOpening): Promise<void> {
 /** `isDifferent`: the server has another text. */
 export function showDraft(opening: DatingOpening, fields: DatingFields, isDifferent: boolean): void {
   const { app, copy, formRun } = opening;
-  // what is filled in afterwards counts as edited: the return of the network must not lock a form that is being read
+  // fields that are filled after they were drawn count as edited: so the return of the network doesn't lock a form that
+  // is being read
   const drawn = opening.protectedMode ? readDatingFields(null) : fields;
   opening.show(draftScreen(opening, drawn, isDifferent), {
     datingReconnect: () => reconnect(opening),
@@ -103,7 +104,7 @@ export function showDraft(opening: DatingOpening, fields: DatingFields, isDiffer
   form.addEventListener("input", () => {
     opening.localChanged = true;
     const text = copy.readForm();
-    // the status line tells a failure
+    // the status line shows a failure
     if (text) copy.persist(text).catch(unheard);
   });
 }

@@ -14,7 +14,7 @@ export function readDatingFields(value: unknown): DatingFields {
   return { name: textOf(name), about: textOf(about), country: textOf(country), city: textOf(city) };
 }
 
-/** In characters, in the order in which they are shown. */
+/** The most characters that each field takes, in the order on the screen. */
 export const datingFieldLengths: Record<keyof DatingFields, number> = {
   name: 80,
   about: 1500,
@@ -22,11 +22,11 @@ export const datingFieldLengths: Record<keyof DatingFields, number> = {
   city: 100,
 };
 
-/** What a draft is known by from outside: nothing of its text. */
+/** What can be known of a draft without its PIN. */
 export interface DatingDraftInfo {
   epoch: number;
   exists: boolean;
-  /** New with every write, also with a deletion. Null: there was never a draft. */
+  /** New with every write, also with a deletion. Null when there was never a draft. */
   token: string | null;
   protected: boolean;
   lockedUntil: number;
@@ -46,7 +46,7 @@ export interface RetainedEntry {
 export interface DatingDraftRead {
   epoch: number;
   token: string | null;
-  /** Null: there is no draft. */
+  /** Null when there is no draft. */
   value: DatingFields | null;
   confirmed: boolean;
 }
@@ -77,9 +77,8 @@ export interface DatingProfileState {
 export interface DatingDraftStore {
   inspect(owner: string): Promise<DatingDraftInfo>;
   /**
-   * Deletes what the device keeps of a profile that the server no longer has, copies included; true: it did. `seen` was
-   * read before the server was asked: what another window has written since stays. Drafts saved from now on belong to
-   * this profile.
+   * Deletes the drafts of a profile that the server no longer has, copies included, and answers whether it did. `seen` was
+   * read before the server was asked: what another window has written since stays. Later drafts belong to this profile.
    */
   followProfile(owner: string, seen: DatingDraftInfo | null, state: DatingProfileState): Promise<boolean>;
   read(owner: string, pin: string | null, options?: DatingReadOptions): Promise<DatingDraftRead>;
@@ -91,7 +90,7 @@ export interface DatingDraftStore {
     epoch: number,
     options?: DatingSaveOptions,
   ): Promise<DatingDraftRead>;
-  /** The server has the text of this token. A draft that was changed since stays unconfirmed. */
+  /** Notes that the server has the text of this token. A draft that was changed since stays unconfirmed. */
   confirm(owner: string, token: string, epoch: number): Promise<void>;
   archiveAndReplace(
     owner: string,

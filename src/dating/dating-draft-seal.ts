@@ -12,7 +12,7 @@ export interface SealedFields {
 
 export const isDatingPin = (pin: string | null): pin is string => pin !== null && /^[0-9]{4}$/.test(pin);
 
-/** All four texts; what is missing is empty. */
+/** Checks the four texts. A missing one becomes empty. */
 export function checkFields(value: unknown): DatingFields {
   const names = Object.keys(datingFieldLengths) as (keyof DatingFields)[];
   if (!isRecord(value) || Object.keys(value).some((key) => !Object.hasOwn(datingFieldLengths, key)))

@@ -18,13 +18,13 @@ const mostArchived = 50;
 const unsettled = () => new Error("Завершите смену защиты при подключении к интернету");
 
 /** Runs a request to the server; fails with this sentence unless it says yes. */
-async function need<Result>(confirmation: () => Promise<Result>, refusal: string): Promise<Result> {
+async function needConfirmation<Result>(confirmation: () => Promise<Result>, refusal: string): Promise<Result> {
   const result = await confirmation();
   if (!isRecord(result) || result.ok !== true) throw new Error(refusal);
   return result;
 }
 
-/** Beside the earlier ones, under the PIN that closes it. */
+/** Puts a draft beside the archived ones. Its own PIN goes on closing it. */
 function archive(archived: readonly ClosedDraft[], old: LiveDraft | null, now: number): ClosedDraft[] {
   if (old?.kind !== "closed") throw new Error("Копия не защищена");
   if (archived.length >= mostArchived)
@@ -41,11 +41,11 @@ export function createDatingDurableDrafts({
   store = offlineStore,
   clock = Date.now,
 }: DatingDraftOptions = {}): DatingDraftStore {
-  const { begin, write, changeDraft, open, remove } = createDatingDraftAccess(store, clock);
-  /** What the server has told last. */
+  const { loadDrafts, changeDrafts, changeDraft, open, remove } = createDatingDraftAccess(store, clock);
+  /** The profile that the server has named last. */
   let known = { owner: "", profile: "" };
 
-  const mark = (identity: offlineStore.OfflineIdentity, draft: LiveDraft, refusal: string) =>
+  const markPending = (identity: offlineStore.OfflineIdentity, draft: LiveDraft, refusal: string) =>
     changeDraft(identity, draft, (now) => (now.protectionPending ? now : { ...now, protectionPending: true }), {
       refusal,
     });
@@ -55,7 +55,7 @@ export function createDatingDurableDrafts({
     pin: string | null,
     { allowPending = false, ignoresLock }: DatingReadOptions = {},
   ): Promise<DatingDraftRead> {
-    const { identity, drafts } = await begin(owner);
+    const { identity, drafts } = await loadDrafts(owner);
     const draft = liveOf(drafts);
     if (!draft)
       return { epoch: identity.epoch, token: currentOf(drafts)?.revision ?? null, value: null, confirmed: false };
@@ -86,7 +86,7 @@ export function createDatingDurableDrafts({
             ...(await sealFields(owner, fields, pin)),
           };
     const token = uuid();
-    await write(identity, (drafts) => {
+    await changeDrafts(identity, (drafts) => {
       if ((currentOf(drafts)?.revision ?? null) !== expectedToken) throw changedElsewhere();
       const old = liveOf(drafts);
       if (old?.protectionPending && !completePending) throw unsettled();
@@ -98,7 +98,7 @@ export function createDatingDurableDrafts({
     return { epoch, token, value: fields, confirmed };
   }
 
-  /** The same text under another protection. */
+  /** Saves the same text under another protection. */
   const saveAgain = (
     owner: string,
     { value, token, epoch, confirmed }: DatingDraftRead,
@@ -111,7 +111,7 @@ export function createDatingDurableDrafts({
     save,
 
     async inspect(owner) {
-      const { identity, drafts } = await begin(owner);
+      const { identity, drafts } = await loadDrafts(owner);
       const draft = liveOf(drafts);
       return {
         epoch: identity.epoch,
@@ -127,7 +127,7 @@ export function createDatingDurableDrafts({
 
     async followProfile(owner, seen, { enabled, profile = "" }) {
       known = { owner, profile };
-      const { identity, drafts } = await begin(owner);
+      const { identity, drafts } = await loadDrafts(owner);
       const draft = liveOf(drafts);
       if (!draft || draft.revision !== seen?.token) return false;
       const isAnother = profile !== "" && draft.profile !== "" && draft.profile !== profile;
@@ -137,7 +137,7 @@ export function createDatingDurableDrafts({
     },
 
     async confirm(owner, token, epoch) {
-      await write({ owner, epoch }, (drafts) => {
+      await changeDrafts({ owner, epoch }, (drafts) => {
         const draft = liveOf(drafts);
         if (draft?.revision !== token || draft.confirmed) return drafts;
         return drafts.map((one) => (one === draft ? { ...draft, confirmed: true } : one));
@@ -145,34 +145,34 @@ export function createDatingDurableDrafts({
     },
 
     async archiveAndReplace(owner, value, pin, verify, options) {
-      const { identity, drafts } = await begin(owner);
+      const { identity, drafts } = await loadDrafts(owner);
       const draft = liveOf(drafts);
       if (draft?.kind !== "closed") throw new Error("Нет защищённой локальной копии");
-      await need(verify, "Доступ на сервере не подтверждён");
+      await needConfirmation(verify, "Доступ на сервере не подтверждён");
       const replacing = { ...options, completePending: true, archivePrevious: true };
       return save(owner, value, pin, draft.revision, identity.epoch, replacing);
     },
 
     async readRetained(owner, id, pin) {
-      const { identity, drafts } = await begin(owner);
+      const { identity, drafts } = await loadDrafts(owner);
       const copy = archivedOf(drafts).find(({ revision }) => revision === id);
       if (!copy) throw new Error("Копия не найдена");
       return open(identity, copy, pin, { gone: () => new Error("Копия удалена") });
     },
 
     async commitProtectionWithoutRead(owner, commit) {
-      const { identity, drafts } = await begin(owner);
+      const { identity, drafts } = await loadDrafts(owner);
       const draft = liveOf(drafts);
-      if (draft) await mark(identity, draft, "Не удалось закрыть локальный доступ");
-      return need(commit, "Смена защиты не подтверждена сервером");
+      if (draft) await markPending(identity, draft, "Не удалось закрыть локальный доступ");
+      return needConfirmation(commit, "Смена защиты не подтверждена сервером");
     },
 
     async deleteWithServer(owner, commit) {
-      const { identity, drafts } = await begin(owner);
+      const { identity, drafts } = await loadDrafts(owner);
       const draft = liveOf(drafts);
-      if (draft) await mark(identity, draft, "Локальный доступ не закрыт");
-      await need(commit, "Удаление не подтверждено сервером");
-      // whatever another window has made of it: the profile is gone
+      if (draft) await markPending(identity, draft, "Локальный доступ не закрыт");
+      await needConfirmation(commit, "Удаление не подтверждено сервером");
+      // the profile is gone, and with it whatever another window has written meanwhile
       if (draft) await remove(identity, () => true);
       return true;
     },
@@ -190,7 +190,7 @@ export function createDatingDurableDrafts({
     async changeProtection(owner, oldPin, newPin, commit) {
       const draft = await read(owner, oldPin);
       if (!draft.value) throw new Error("Локальный черновик не создан");
-      await write(
+      await changeDrafts(
         { owner, epoch: draft.epoch },
         (drafts) => {
           const now = liveOf(drafts);
@@ -200,13 +200,13 @@ export function createDatingDurableDrafts({
         },
         "Не удалось закрыть локальный доступ",
       );
-      await need(commit, "Смена защиты не подтверждена сервером");
+      await needConfirmation(commit, "Смена защиты не подтверждена сервером");
       return saveAgain(owner, draft, newPin, true);
     },
 
     async finishProtectionChange(owner, oldPin, newPin, verify, options) {
-      await need(verify, "Сначала подтвердите защиту на сервере");
-      // the server has accepted the PIN of today, and no other one
+      await needConfirmation(verify, "Сначала подтвердите защиту на сервере");
+      // the server has accepted the present PIN: for an older one the device still counts the tries
       const draft = await read(owner, oldPin, { allowPending: true, ignoresLock: oldPin === newPin });
       return draft.value ? saveAgain(owner, { ...draft, ...options }, newPin, true) : draft;
     },

@@ -5,7 +5,7 @@ import { showDraft } from "./dating-draft-form";
 import { type DatingFields, readDatingFields } from "./dating-draft-records";
 import type { DatingOpening } from "./dating-opening";
 
-/** The server's copy, which also proves the PIN. Null: the server can't be reached, and the draft of the device goes on. */
+/** The server's text, whose reading also proves the PIN. Null: the server can't be reached, and the device has a draft. */
 async function readServer(opening: DatingOpening, pin: string): Promise<DatingFields | null> {
   if (opening.offlineMode) return null;
   try {
@@ -20,7 +20,7 @@ async function readServer(opening: DatingOpening, pin: string): Promise<DatingFi
   }
 }
 
-/** Opens the section with this PIN, or without one, and shows the draft. A lock that comes meanwhile counts. */
+/** Opens the section with this PIN, or without one, and shows the draft. A lock that comes meanwhile ends that. */
 export async function enter(opening: DatingOpening, pin: string): Promise<void> {
   const { copy } = opening;
   const view = opening.takeView();
@@ -48,6 +48,6 @@ export async function enter(opening: DatingOpening, pin: string): Promise<void> 
   showDraft(opening, fields, server !== null && !sameData(fields, server));
 
   if (opening.localError) return;
-  // the line of the form tells a failure
+  // the status line of the form shows a failure
   await copy.persist(fields).then(() => server && copy.confirm(server), unheard);
 }

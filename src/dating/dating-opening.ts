@@ -33,7 +33,7 @@ export interface DatingOpening {
   offlineMode: boolean;
   /** The screens for a forgotten PIN stand there: a lock empties their fields and leaves them. */
   recoveryActive: boolean;
-  /** What stood in the form when it was locked: it comes back behind the PIN. */
+  /** The unsaved text of the form when it was locked: it comes back behind the PIN. */
   draft: DatingFields | null;
   /** The form was edited since the server has confirmed its text. */
   localChanged: boolean;
@@ -43,15 +43,15 @@ export interface DatingOpening {
   localError: string;
   retainedEntries: readonly RetainedEntry[];
 
-  /** False: whatever was waited for has come too late. */
+  /** False when the opening has ended: whatever was waited for then comes too late. */
   isCurrent(): boolean;
   /** Take it before a wait that ends on the screen: it is void as soon as something else is shown, as by a lock. */
   takeView(): Ticket;
-  /** Shows a screen of the section. Its buttons act by their ids; a failure of theirs is told in a toast. */
+  /** Shows a screen of the section. `actions` are its buttons by their ids; a toast tells when one fails. */
   show(content: Markup, actions?: Record<string, () => unknown>): Ticket;
   /** Binds a form of the screen: a failure stands in its error line. */
   formRun: FormRun;
-  /** Both fail with the sentence of the server, or with that of the line. */
+  /** Both requests fail with the sentence of the server, or with one about the connection. */
   request(body: DatingRequest): Promise<unknown>;
   resetRequest(body?: Record<string, string>): Promise<unknown>;
 
@@ -61,7 +61,7 @@ export interface DatingOpening {
   showUnlock(): void;
   /** Shows the draft behind the PIN; an empty one where there is none. */
   enter(pin: string): Promise<void>;
-  /** Begins anew with what the server says now. `text` comes along: nobody else has it. */
+  /** Opens the section anew, as the server has it now. `text` is unsaved text that comes along. */
   reopen(text?: DatingFields | null): Promise<void>;
 }
 
@@ -103,11 +103,11 @@ export function createDatingOpening({ app, owner, drafts, openAnew }: DatingOpen
     redraw: () => app.route("dating"),
   });
 
-  function check(): void {
+  function needCurrent(): void {
     if (!isCurrent()) throw new Error("Аккаунт изменился. Откройте знакомства заново");
   }
 
-  function bind(id: string, act: () => unknown): void {
+  function bindButton(id: string, act: () => unknown): void {
     const button = place?.querySelector<HTMLButtonElement>(`#${id}`);
     if (!button) return;
     button.onclick = async () => {
@@ -151,14 +151,14 @@ export function createDatingOpening({ app, owner, drafts, openAnew }: DatingOpen
       if (!view.isCurrent() || !place) return view;
       fill(place, content);
       app.main.scrollTop = 0;
-      for (const [id, act] of Object.entries(actions)) bind(id, act);
+      for (const [id, act] of Object.entries(actions)) bindButton(id, act);
       return view;
     },
 
     formRun: createFormRun(app.notice),
 
     async request(body) {
-      check();
+      needCurrent();
       if (!navigator.onLine) throw new Error("Нет сети");
       const isRead = body.action === "status" || body.action === "open";
       return app.api("dating", body, owner).catch((error: unknown) => {
@@ -168,7 +168,7 @@ export function createDatingOpening({ app, owner, drafts, openAnew }: DatingOpen
     },
 
     async resetRequest(body) {
-      check();
+      needCurrent();
       return app.api("dating-pin-reset", body, owner).catch((error: unknown) => {
         throw isRefusal(error) ? error : new Error(failureText(error));
       });

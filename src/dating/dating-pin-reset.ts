@@ -5,7 +5,7 @@ import { backButton, pinField } from "./dating-parts";
 
 /** A forgotten PIN: a code that goes to the owner's confirmed phone sets a new one. */
 
-function show(opening: DatingOpening, content: Markup) {
+function showStep(opening: DatingOpening, content: Markup) {
   return opening.show(html`${content}${backButton("datingResetBack", "Назад к PIN")}`, {
     datingResetBack: opening.showUnlock,
   });
@@ -21,9 +21,9 @@ export async function showPinReset(opening: DatingOpening): Promise<void> {
   });
   if (!view.isCurrent()) return;
   const { enabled, hasPhone, maskedPhone } = isRecord(reply) ? reply : {};
-  if (enabled !== true) show(opening, html`<p>Восстановление PIN по SMS пока не подключено.</p>`);
+  if (enabled !== true) showStep(opening, html`<p>Восстановление PIN по SMS пока не подключено.</p>`);
   else if (hasPhone !== true)
-    show(
+    showStep(
       opening,
       html`<p>Для восстановления сначала подтвердите свой номер телефона в разделе «Вход и безопасность».</p>
         <a class="primary" href="/account">Вход и безопасность</a>`,
@@ -32,7 +32,7 @@ export async function showPinReset(opening: DatingOpening): Promise<void> {
 }
 
 function showStart(opening: DatingOpening, phone: string): void {
-  show(
+  showStep(
     opening,
     html`<h2>Восстановить PIN</h2>
       <p>Код придёт только на ваш подтверждённый номер ${phone}.</p>
@@ -50,7 +50,7 @@ function showStart(opening: DatingOpening, phone: string): void {
 }
 
 function showConfirmation(opening: DatingOpening, phone: string, challenge: string): void {
-  const view = show(
+  const view = showStep(
     opening,
     html`<h2>Новый PIN знакомств</h2>
       <p>Код отправлен на ${phone}. Действует 5 минут.</p>

@@ -4,7 +4,7 @@ import { messageOf } from "../kit/records";
 import type { DatingOpening } from "./dating-opening";
 import { backButton, pinField } from "./dating-parts";
 
-/** With a PIN or without one: chosen at the beginning, and changed from the draft. */
+/** Whether a PIN closes the section: chosen at the beginning, and changed from the draft. */
 
 const offlineText = "Для смены защиты подключитесь к интернету";
 
@@ -13,8 +13,8 @@ export function needServer({ offlineMode }: DatingOpening, text = offlineText): 
 }
 
 /**
- * Runs what marks the draft of the device and then changes the section on the server. After a failure nobody knows what
- * holds there: a new opening asks.
+ * Runs a change that marks the draft of the device, and then changes the section on the server. A failure leaves open what
+ * the server has now: the section opens anew and asks.
  */
 export async function changeOnServer(opening: DatingOpening, change: () => Promise<unknown>): Promise<boolean> {
   try {
@@ -48,7 +48,7 @@ export function showPinChoice(opening: DatingOpening, { canReturn = false } = {}
   const { drafts, owner, formRun } = opening;
   opening.recoveryActive = false;
   const view = opening.show(protectionChoice(canReturn), {
-    // the answer to a PIN may have been lost, and it holds
+    // a new PIN may hold although its answer was lost: then the section opens anew
     datingReturn: () => opening.enter("").catch(() => opening.reopen()),
   });
   if (!view.isCurrent()) return;

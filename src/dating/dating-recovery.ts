@@ -4,7 +4,7 @@ import type { DatingFields } from "./dating-draft-records";
 import type { DatingOpening } from "./dating-opening";
 import { backButton, pinField } from "./dating-parts";
 
-/** Texts that an earlier PIN closes: copies to read, and a draft to take over into the section as it is closed now. */
+/** Texts that an earlier PIN closes: archived copies to read, and a draft to take over under the present protection. */
 
 const preview = ({ name, about, country, city }: DatingFields): Markup =>
   html`<label>Старая копия · можно выделить и скопировать текст<textarea readonly rows="8" autocomplete="off">${[name, about, country, city].filter(Boolean).join("\n")}</textarea></label>
@@ -58,7 +58,7 @@ export function showLocalRecovery(opening: DatingOpening): void {
       await opening.request({ action: "open", pin });
       return { ok: true };
     };
-    // whoever asks for this text wants to see it, also when the server has had it once
+    // unconfirmed, so that this text is shown and not the server's, which may be newer
     const record = await drafts.finishProtectionChange(owner, String(former), protectedMode ? pin : null, verify, {
       confirmed: false,
     });

@@ -3,7 +3,7 @@ import type { ListedDraft } from "../store/draft-list";
 import { type DatingFields, readDatingFields } from "./dating-draft-records";
 import type { SealedFields } from "./dating-draft-seal";
 
-/** What lies on the device: the current draft, and beside it those that a change of the PIN has set aside. */
+/** The drafts as the device stores them: the current one, and those that a change of the PIN has set aside. */
 
 interface KeptDraft extends ListedDraft {
   /** The profile on the server that it belongs to; empty when that isn't known. */
@@ -21,15 +21,15 @@ export interface OpenDraft extends KeptDraft {
 
 export interface ClosedDraft extends KeptDraft, SealedFields {
   kind: "closed";
-  /** Since the last right PIN. */
+  /** Tries since the last right PIN. */
   attempts: number;
   /** ms */
   lockedUntil: number;
-  /** When it was set aside, in ms. Null: it is the current one. */
+  /** When the draft was set aside, in ms. Null for the current one. */
   archived: number | null;
 }
 
-/** Stands in the place of a deleted one, so that no other window goes on with that. */
+/** Stands in the place of a deleted draft, so that no other window goes on with it. */
 interface Deletion extends ListedDraft {
   kind: "deleted";
 }
@@ -83,10 +83,10 @@ const isArchived = (draft: StoredDraft): draft is ClosedDraft => draft.kind === 
 export const currentOf = (drafts: readonly StoredDraft[]): StoredDraft | undefined =>
   drafts.find((draft) => !isArchived(draft));
 
-/** The oldest first. */
+/** The drafts that were set aside, the oldest first. */
 export const archivedOf = (drafts: readonly StoredDraft[]): ClosedDraft[] => drafts.filter(isArchived);
 
-/** Null: there is no draft, or only the trace of one. */
+/** The current draft; null when there is none, or only the trace of a deleted one. */
 export function liveOf(drafts: readonly StoredDraft[]): LiveDraft | null {
   const current = currentOf(drafts);
   return current && current.kind !== "deleted" ? current : null;

@@ -4,17 +4,20 @@ import type { DatingOpening } from "./dating-opening";
 import { pinField } from "./dating-parts";
 import { showPinReset } from "./dating-pin-reset";
 
-/** Stands there hidden with a connection: whoever saves or types the PIN may find out that there is none. */
+/**
+ * The way out of the offline mode. It is hidden while there is a connection, but always there: the loss of it may show only
+ * when somebody saves or types the PIN.
+ */
 export const reconnectButton = ({ offlineMode }: DatingOpening): Markup =>
   html`<button id="datingReconnect" class="text-button" data-icon="refresh" type="button"${!offlineMode && html` hidden`}>Проверить соединение</button>`;
 
-/** The check has all the time of a request; until the server answers, the screen stays as it is. */
+/** Goes back online. Until the server has answered, the screen stays as it is. */
 export async function reconnect(opening: DatingOpening): Promise<void> {
   const { copy } = opening;
   const text = copy.readForm();
   const isKept = text ? await copy.store(text).then(() => true, orElse(false)) : !opening.localError;
   await opening.request({ action: "status" });
-  // a device that keeps nothing must not keep anybody offline
+  // text that the device couldn't keep comes along: it must not keep anybody offline
   await opening.reopen(isKept ? null : (copy.readForm() ?? opening.draft ?? text));
 }
 
@@ -45,13 +48,13 @@ export function showUnlock(opening: DatingOpening): void {
   });
 }
 
-/** Nothing is readable any more without the PIN. What was typed is kept on the device and comes back behind it. */
+/** Locks the section: nothing can be read without the PIN. The typed text is kept on the device and comes back behind it. */
 export function lock(opening: DatingOpening): void {
   const { app, copy, localChanged } = opening;
   if (!opening.isCurrent()) return;
   const text = copy.readForm();
   if (text) copy.persist(text).catch(unheard);
-  // where a PIN is just being chosen, nothing is to be hidden
+  // the screen on which a PIN is chosen shows nothing private
   if (!opening.protectedMode || app.main.querySelector("#datingSetup")) return;
   if (text && localChanged) opening.draft = text;
   opening.pin = "";

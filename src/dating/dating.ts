@@ -40,7 +40,7 @@ function showAge({ app, isCurrent, life: opening }: DatingOpening, life: Lifetim
   if (!isCurrent()) return;
   opening.end();
   fill(app.main, ageNeeded);
-  // the date may be given right here
+  // the date of birth can be given on this very screen
   life.listen(window, "quilba-own-profile-updated", ({ detail }) => {
     if (detail.kind === "birth") void app.route("dating");
   });
@@ -49,12 +49,12 @@ function showAge({ app, isCurrent, life: opening }: DatingOpening, life: Lifetim
 export function openSection(app: App) {
   const drafts = createDatingDurableDrafts();
   let opening: DatingOpening | null = null;
-  /** It is known that there is a profile: a lock asks for its PIN. Before that it closes the whole opening. */
+  /** The profile has been found: a lock asks for its PIN. Before that a lock ends the whole opening. */
   let isOpen = false;
-  /** What the next opening begins with, when this one leads to it. */
+  /** What one opening hands on to the next, when it leads to that. */
   let next: { text: DatingFields | null; localError: string } | null = null;
 
-  async function open(life: Lifetime, owner: string): Promise<void> {
+  async function openDating(life: Lifetime, owner: string): Promise<void> {
     const { text = null, localError = "" } = next ?? {};
     const isPatient = next !== null;
     next = null;
@@ -64,7 +64,7 @@ export function openSection(app: App) {
       owner,
       drafts,
       async openAnew(unsaved) {
-        // a text that the device couldn't keep is asked about on the way out
+        // the error comes along with an unsaved text: both are asked about on the way out
         next = { text: unsaved, localError: unsaved ? current.localError : "" };
         await app.route("dating");
       },
@@ -73,21 +73,21 @@ export function openSection(app: App) {
     Object.assign(current, { draft: text, localChanged: text !== null, localError });
     life.own(() => {
       current.life.end();
-      // the next screen may be long on its way
+      // the next screen may take long, and the private text must not be seen until then
       if (current.protectedMode) app.main.querySelector(".private")?.replaceChildren();
     });
     current.show(html`<p role="status">Проверяем доступ…</p>`);
     try {
       await showFirst(current, life, isPatient);
     } catch (error) {
-      // the page was hidden meanwhile, and says so
+      // the page was hidden meanwhile and shows that it is locked
       if (current.isCurrent()) throw error;
     }
   }
 
   async function showFirst(current: DatingOpening, life: Lifetime, isPatient: boolean): Promise<void> {
     const access = findAccess(current, isPatient);
-    // who is too young hears it from this page, not from the server
+    // somebody who is too young is told by this page, not by an error of the server
     access.catch(unheard);
     if (!(await isAdult(current))) return showAge(current, life);
     const { enabled, has_pin, pin_required } = await access;
@@ -101,8 +101,8 @@ export function openSection(app: App) {
     else await current.enter("");
   }
 
-  /** What was typed is on the device before anybody goes on. */
-  async function leave(): Promise<boolean> {
+  /** Stores the typed text before the section is left. False keeps the reader here. */
+  async function mayLeave(): Promise<boolean> {
     if (!opening?.isCurrent()) return true;
     try {
       await opening.copy.flush();
@@ -110,7 +110,7 @@ export function openSection(app: App) {
       app.notice(`${messageOf(error).replace(/[^.!?…]$/, "$&.")} Не закрывайте форму.`);
       return false;
     }
-    // behind the lock there is a text that could not be kept
+    // behind the lock there is a text that the device couldn't keep
     if (!opening.draft || !opening.localError) return true;
     return ask({
       title: "Закрыть без сохранения?",
@@ -121,7 +121,7 @@ export function openSection(app: App) {
     });
   }
 
-  function hide(): void {
+  function lockHidden(): void {
     if (!document.hidden || !opening?.isCurrent()) return;
     if (isOpen) lock(opening);
     else {
@@ -130,16 +130,16 @@ export function openSection(app: App) {
     }
   }
 
-  app.departures.push(leave);
-  document.addEventListener("visibilitychange", hide);
-  // what can't be read now is told by the next save
+  app.departures.push(mayLeave);
+  document.addEventListener("visibilitychange", lockHidden);
+  // a failure shows at the next save
   window.addEventListener("focus", () => opening?.copy.follow().catch(unheard));
 
   return {
     screens: {
       async dating(life: Lifetime): Promise<void> {
         const owner = app.getOwner();
-        if (owner) await open(life, owner);
+        if (owner) await openDating(life, owner);
       },
     },
   };

@@ -6,7 +6,7 @@ import { drawGame } from "./game-screen";
 interface BoardGame<State> {
   first: State;
   draw: (state: State) => Markup;
-  /** What a press on a button with this data leads to: the same state, where it is no move. */
+  /** The state after a press on the button with this data; the same object when that is no move. */
   press: (state: State, button: DOMStringMap, event: MouseEvent) => State;
 }
 
@@ -14,7 +14,7 @@ interface BoardGame<State> {
 export const bandButtons = (again: string): Markup =>
   html`<button type="button" data-command="back" data-icon="back">← Игры</button><button type="button" data-command="again" data-icon="refresh" title="${again}">↻ ${again}</button>`;
 
-/** `move` is for moves that are no press on a button; the game ends with `life`. */
+/** Plays the game until `life` ends. `move` is for moves that are no press on a button, such as keys. */
 export function playBoard<State>(root: HTMLElement, back: () => void, { first, draw, press }: BoardGame<State>) {
   const life = createLifetime();
   let state = first;

@@ -5,7 +5,7 @@ import { boatFilm } from "./film-boat";
 import { dotFilm } from "./film-dot";
 import { seedFilm } from "./film-seed";
 
-/** The page of the cartoons: nothing plays by itself, and only one at a time. */
+/** The page of the cartoons. None plays by itself, and never two at a time. */
 
 const filmCard = ({ title, seconds, picture, lines }: Film) => html`<article class="film">
   <h2>${title}</h2><button class="icon-only" type="button" data-icon="refresh" title="Сначала" aria-label="Сначала: ${title}"></button>
@@ -20,28 +20,28 @@ const players: Player[] = [];
 
 function openPlayer(film: Film): void {
   const card = elementOf(filmCard(film));
-  // only what stands in the page has a clock
+  // only elements in the page can be animated
   document.querySelector("#films")?.append(card);
   const animations = animateFilm(card, film);
   const [clock] = animations;
   const screen = card.querySelector(".film-screen") as HTMLButtonElement;
 
-  function mark(isPlaying: boolean): void {
+  function showPlaying(isPlaying: boolean): void {
     card.classList.toggle("playing", isPlaying);
     screen.ariaLabel = `${isPlaying ? "Пауза" : "Смотреть"}: ${film.title}`;
   }
 
   function pause(): void {
     for (const animation of animations) if (animation.playState === "running") animation.pause();
-    mark(false);
+    showPlaying(false);
   }
 
   function play(): void {
     for (const player of players) player.pause();
-    // what has come to its end begins anew
+    // a film that has ended begins anew
     for (const animation of animations) animation.play();
-    mark(true);
-    // what is read aloud stands below the picture
+    showPlaying(true);
+    // the words to read aloud stand below the picture
     card.querySelector(".film-words")?.scrollIntoView({ block: "nearest" });
   }
 
@@ -55,7 +55,7 @@ function openPlayer(film: Film): void {
     for (const animation of animations) animation.currentTime = 0;
     play();
   };
-  mark(false);
+  showPlaying(false);
   players.push({ pause });
 }
 

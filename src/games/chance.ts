@@ -1,4 +1,4 @@
-/** One of them, each as likely as the others. */
+/** A random item, each as likely as the others. */
 export function pick<Item>(items: readonly Item[]): Item {
   return items[Math.floor(Math.random() * items.length)] as Item;
 }

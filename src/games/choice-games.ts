@@ -2,7 +2,7 @@ import { html, type Markup } from "../kit/html";
 import { pick, shuffled } from "./chance";
 import { isSecondPress, type SmallGame } from "./small-game";
 
-/** Games in which one thing is asked for and all stand there to choose from. */
+/** Games that ask for one thing and show several to choose from. */
 interface Choice<Item> {
   items: readonly Item[];
   mix?: (items: readonly Item[]) => readonly Item[];
@@ -19,7 +19,7 @@ const choice =
     let wanted: Item;
     let shown: readonly Item[];
 
-    function next(): void {
+    function nextTask(): void {
       wanted = pick(items);
       shown = mix(items);
       ask(task(wanted), colour?.(wanted));
@@ -30,9 +30,9 @@ const choice =
       if (isSecondPress(event)) return;
       const isRight = shown[place] === wanted;
       tell(isRight ? right : wrong);
-      if (isRight) next();
+      if (isRight) nextTask();
     });
-    next();
+    nextTask();
   };
 
 export const playFind = choice({

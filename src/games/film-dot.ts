@@ -1,7 +1,7 @@
 import { html } from "../kit/html";
 import { at, type Film, face, leap } from "./film";
 
-/** The mark of the house tells how it came about. */
+/** The film about the dot and the ring of the app's logo. */
 
 const ground = 152;
 

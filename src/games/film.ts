@@ -8,16 +8,16 @@ export type Step = readonly [second: number, look: Keyframe];
 export interface Film {
   title: string;
   seconds: number;
-  /** What is read aloud, each from its second on. */
+  /** The lines to read aloud, each from its second on. */
   lines: readonly (readonly [second: number, text: string])[];
-  /** 320 × 200. What moves has its name in `data-part`, and is drawn around the point 0, 0. */
+  /** 320 × 200. Each part that moves has its name in `data-part`, and is drawn around the point 0, 0. */
   picture: Markup;
   moves: Record<string, readonly Step[]>;
-  /** What goes on by itself; the last step ends a round. Parts of one name take turns. */
+  /** Movements that repeat; the last step ends a round. Parts of one name take turns. */
   loops: Record<string, readonly Step[]>;
 }
 
-/** Stands there, turned by so many degrees and stretched by so much. */
+/** The look of a part that stands at this point, turned by so many degrees and stretched by so much. */
 export const at = (x: number, y: number, turn = 0, width = 1, height = width): Keyframe => ({
   transform: `translate(${x}px, ${y}px) rotate(${turn}deg) scale(${width}, ${height})`,
 });
@@ -71,12 +71,12 @@ function stepsOfLine(lines: Film["lines"], index: number): Step[] {
 }
 
 /**
- * The platform's own animations for all that moves below `root`, standing at the beginning. The first one lasts as long
- * as the film: it moves the line that shows how far it is.
+ * Makes the browser's animations for all that moves below `root`, paused at the beginning. The first one lasts as long as
+ * the film: it moves the line that shows how far the film is.
  */
 export function animateFilm(root: Element, film: Film): [clock: Animation, ...Animation[]] {
   const ms = film.seconds * 1000;
-  const move = (part: Element, steps: readonly Step[]) =>
+  const animatePart = (part: Element, steps: readonly Step[]) =>
     part.animate(keyframesOf(steps, film.seconds), { duration: ms, fill: "both" });
   const partsOf = (name: string) => [...root.querySelectorAll(`[data-part="${name}"]`)];
 
@@ -86,8 +86,8 @@ export function animateFilm(root: Element, film: Film): [clock: Animation, ...An
   );
   const lines = [...root.querySelectorAll(".film-words > *")];
   const animations = [
-    ...lines.map((line, index) => move(line, stepsOfLine(film.lines, index))),
-    ...Object.entries(film.moves).flatMap(([name, steps]) => partsOf(name).map((part) => move(part, steps))),
+    ...lines.map((line, index) => animatePart(line, stepsOfLine(film.lines, index))),
+    ...Object.entries(film.moves).flatMap(([name, steps]) => partsOf(name).map((part) => animatePart(part, steps))),
     ...Object.entries({ eyes: blink, ...film.loops }).flatMap(([name, steps]) => {
       const round = steps.at(-1)?.[0] ?? 1;
       return partsOf(name).map((part, turn, { length }) =>

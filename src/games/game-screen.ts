@@ -21,8 +21,8 @@ function patchParts(there: Element, wanted: readonly Node[]): void {
 }
 
 /**
- * Draws a game anew after each move. What was pressed keeps the focus; when it is disabled or gone, `area` takes it: so
- * the keys go on leading the game. Texts in fields stay.
+ * Draws a game anew after each move. The pressed button keeps the focus; when it is disabled or gone, `area` gets it, so
+ * that keys still reach the game. Texts in fields stay.
  */
 export function drawGame(area: HTMLElement, screen: Markup): void {
   const pressed = document.activeElement;

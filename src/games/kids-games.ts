@@ -12,9 +12,9 @@ import { type SmallGame, smallGame } from "./small-game";
 import { playTiles } from "./tiles-game";
 import { playLetter, playWord } from "./word-games";
 
-/** «KVI Kids»: all on the device, nothing is kept or sent. */
+/** «KVI Kids»: games that run on the device. Nothing is kept or sent. */
 
-/** Draws a game into `root`; answers what ends it. `back` leads to the menu. */
+/** Draws a game into `root` and gives the function that ends it. `back` leads to the menu. */
 type RenderGame = (root: HTMLElement, back: () => void, title: string) => () => void;
 
 function showCartoons({ ask, draw }: SmallGame): void {
@@ -45,41 +45,41 @@ const menuScreen = html`
       html`<button type="button" data-game="${id}"><span aria-hidden="true">${icon}</span><b>${title}</b><small>${ages}</small></button>`,
   )}</nav>`;
 
-/** The browser's own Back, too, leads out of a game to the menu. */
+/** A game has an entry of its own in the history, so the browser's Back leads to the menu. */
 const isPlaceOfGame = (): boolean => isRecord(history.state) && "game" in history.state;
 
-/** Draws the menu; answers what ends the game that is being played. */
+/** Draws the menu. Answers with a function that ends the game that is being played. */
 export function renderKids(root: HTMLElement): () => void {
   let played: string | undefined;
   let endGame: (() => void) | null = null;
 
-  function leave(): void {
+  function leaveGame(): void {
     endGame?.();
     endGame = null;
   }
 
-  function menu(): void {
-    leave();
+  function showMenu(): void {
+    leaveGame();
     drawGame(root, menuScreen);
-    // one comes back to where one went off
+    // the focus returns to the game that was left
     root.querySelector<HTMLElement>(`[data-game="${played}"]`)?.focus();
     for (const [id, , title, , render] of games) {
       const button = root.querySelector(`[data-game="${id}"]`) as HTMLElement;
       button.onclick = () => {
         played = id;
         if (!isPlaceOfGame()) history.pushState({ game: id }, "");
-        endGame = render(root, menu, title);
+        endGame = render(root, showMenu, title);
         root.scrollIntoView();
       };
     }
   }
 
   const life = createLifetime();
-  life.own(leave);
+  life.own(leaveGame);
   // a game that was left by its button still has its place: the browser's Back passes over it
   life.listen(window, "popstate", () => {
     if (isPlaceOfGame()) return;
-    if (endGame) menu();
+    if (endGame) showMenu();
     else history.back();
   });
   let pressedIn: (() => void) | null = null;
@@ -90,13 +90,13 @@ export function renderKids(root: HTMLElement): () => void {
       event.stopImmediatePropagation();
     }
   };
-  // the second half of a double press would fall on whatever the next screen has there
+  // the second half of a double press would hit whatever the next screen has in that place
   life.listen(document, "click", dropHalfPress, { capture: true });
   // a key held down repeats itself: nobody has made these moves
   life.listen(root, "keydown", (event) => {
     if (event.repeat && event.key === "Enter") event.preventDefault();
   });
-  window.quilbaBack = async () => (endGame ? menu() : location.replace("/#chats"));
-  menu();
+  window.quilbaBack = async () => (endGame ? showMenu() : location.replace("/#chats"));
+  showMenu();
   return life.end;
 }

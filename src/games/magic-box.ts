@@ -5,8 +5,8 @@ import { isRecord } from "../kit/records";
 import { readMagic } from "./magic-reading";
 
 /**
- * «Zuru zer»: the fortune box. It reads on the device and sends nothing; what was typed last stays in this browser until
- * somebody lets it forget, or signs out here.
+ * «Zuru zer»: the fortune box. It works on the device and sends nothing. The last input stays in this browser until somebody
+ * clears it, or signs out here.
  */
 
 const storageKey = "quilba.magic.last.v1";
@@ -55,8 +55,8 @@ export function renderMagic(root: HTMLElement, now: () => number = Date.now): vo
   /** What the fields held when they were last saved, restored or emptied. */
   let known = typed();
 
-  /** The picker and the dates of a chosen period follow what stands in the form. */
-  function follow(): void {
+  /** Fits the date picker and the fields of a chosen period to the rest of the form. */
+  function fitDates(): void {
     const birth = toIso(fields.birth.value);
     picker.value = isCalendarDate(birth) ? birth : "";
     dates.hidden = fields.period.value !== "custom";
@@ -64,9 +64,9 @@ export function renderMagic(root: HTMLElement, now: () => number = Date.now): vo
     dates.disabled = dates.hidden;
   }
 
-  function save(): void {
+  function saveTyped(): void {
     const record = typed();
-    // a field that loses the focus reports its change late: what was forgotten doesn't come back
+    // a field reports its change late, when it loses the focus: cleared text must not be saved again by that
     if (record === known) return;
     known = record;
     try {
@@ -76,7 +76,7 @@ export function renderMagic(root: HTMLElement, now: () => number = Date.now): vo
     }
   }
 
-  function restore(): void {
+  function restoreTyped(): void {
     try {
       const saved: unknown = JSON.parse(localStorage.getItem(storageKey) ?? "{}");
       for (const name of names) {
@@ -85,21 +85,21 @@ export function renderMagic(root: HTMLElement, now: () => number = Date.now): vo
       }
     } catch (error) {
       reportFault(error);
-      // unreadable, or no storage: the form begins empty
+      // the record is unreadable, or there is no storage: the form begins empty
     }
     if (!fields.period.value) fields.period.value = "today";
     known = typed();
-    follow();
+    fitDates();
   }
 
-  function tell(text: string): void {
+  function showError(text: string): void {
     error.textContent = text;
     error.classList.toggle("error", text !== "");
-    // on a turned phone it stands below the screen
+    // on a phone held sideways the line is below the screen
     if (text) error.scrollIntoView({ block: "nearest" });
   }
 
-  /** What the reading is for, in the words of the calendar; nothing when a date of a chosen period is missing. */
+  /** The period of the reading, as in "2026-12"; null when a date of a chosen period is missing. */
   function periodOf(mode: string, today: string): string | null {
     if (mode === "month") return today.slice(0, 7);
     if (mode !== "custom") return today;
@@ -107,12 +107,12 @@ export function renderMagic(root: HTMLElement, now: () => number = Date.now): vo
     return from && to && from <= to ? `${from} — ${to}` : null;
   }
 
-  /** The reading, or what is missing for one. */
-  function read(mode: string): Markup | string {
+  /** The reading, or a sentence that says what is missing for one. */
+  function makeReading(mode: string): Markup | string {
     const birth = toIso(fields.birth.value);
     if (!isCalendarDate(birth)) return "Введите существующую дату в формате ДД.ММ.ГГГГ.";
     fields.birth.value = toDisplay(birth);
-    save();
+    saveTyped();
     const today = localDay(now());
     if (birth > today) return "Укажите корректную дату рождения не в будущем.";
     const period = periodOf(mode, today);
@@ -121,40 +121,40 @@ export function renderMagic(root: HTMLElement, now: () => number = Date.now): vo
     return html`${readMagic(asked).map(([heading, text]) => html`<section><h2>${heading}</h2><p>${text}</p></section>`)}`;
   }
 
-  /** A mistake leaves the reading that is open. */
-  function open(mode: string): void {
-    const answer = read(mode);
+  /** Shows the reading. When something is missing for it, the one before stays. */
+  function openReading(mode: string): void {
+    const answer = makeReading(mode);
     const isMistake = typeof answer === "string";
-    tell(isMistake ? answer : "");
+    showError(isMistake ? answer : "");
     if (isMistake) return;
     fill(reading, answer);
     reading.scrollIntoView({ block: "nearest" });
   }
 
-  function forget(): void {
+  function forgetTyped(): void {
     form.reset();
-    follow();
+    fitDates();
     known = typed();
-    tell("");
+    showError("");
     reading.replaceChildren();
     try {
       localStorage.removeItem(storageKey);
     } catch {
-      // then there is nothing in it either
+      // without a storage there is nothing to forget
     }
   }
 
   form.oninput = form.onchange = ({ target }) => {
     if (target === picker) fields.birth.value = toDisplay(picker.value);
-    else follow();
-    save();
+    else fitDates();
+    saveTyped();
   };
   form.onsubmit = (event) => {
     event.preventDefault();
-    open(fields.period.value);
+    openReading(fields.period.value);
   };
-  part("#magicToday").onclick = () => open("today");
-  part("#magicMonth").onclick = () => open("month");
-  part("#magicForm > .text-button").onclick = forget;
-  restore();
+  part("#magicToday").onclick = () => openReading("today");
+  part("#magicMonth").onclick = () => openReading("month");
+  part("#magicForm > .text-button").onclick = forgetTyped;
+  restoreTyped();
 }

@@ -1,5 +1,5 @@
 /**
- * What the fortune box says. Nothing is left to chance: the same birth date, period and question give the same reading
+ * The readings of the fortune box. Nothing is left to chance: the same birth date, period and question give the same reading
  * on every device, so the hash and the order of the lists must never change.
  */
 

@@ -109,7 +109,7 @@ export function renderMaze(root: HTMLElement, back: () => void): () => void {
   });
   life.listen(root, "keydown", (event) => {
     const direction = keys[event.key];
-    // with these the arrows mean something to the browser
+    // with these keys the arrows belong to the browser
     if (!direction || event.altKey || event.ctrlKey || event.metaKey) return;
     event.preventDefault();
     move((walk) => walkOn(walk, direction));

@@ -9,7 +9,7 @@ export function playMemory({ ask, draw, tell, onPress }: SmallGame): void {
   const found = new Set<string>();
   /** The places of the cards that lie open and have no pair yet. */
   let open = [...cards.keys()];
-  /** Between two tries there is time to look at the cards. */
+  /** The cards lie open to be remembered: until somebody goes on, presses don't count. */
   let isLooking = true;
 
   function drawCards(): void {

@@ -1,19 +1,19 @@
 import { fill, html, type Markup } from "../kit/html";
 import { drawGame } from "./game-screen";
 
-/** What all small games have in common: a task, a board, and a line that answers each press. */
+/** The frame that all small games share: a task, a board, and a line that answers each press. */
 export interface SmallGame {
   readonly board: HTMLElement;
   /** `colour` is that of the band beside the task. */
   ask(task: Markup, colour?: string): void;
   draw(board: Markup): void;
-  /** Appears anew each time, also when it says the same again. */
+  /** Writes the line below the board. It appears anew each time, so that the same answer is noticed again. */
   tell(text: string, next?: { label: string; go: () => void }): void;
   /** `act` gets the place of the pressed button on the board. */
   onPress(act: (place: number, event: MouseEvent) => void): void;
 }
 
-/** Each press leads to a new task: the second half of a double press would answer that one. */
+/** The second half of a double press. It would answer the task that the first half has led to. */
 export const isSecondPress = ({ detail }: MouseEvent): boolean => detail > 1;
 
 /** A game in the common frame. `kind` names it for the style sheet. */
@@ -22,7 +22,7 @@ export const smallGame =
   (root: HTMLElement, back: () => void, title: string): (() => void) => {
     const part = (id: string) => root.querySelector(`#kids${id}`) as HTMLElement;
 
-    function start(): void {
+    function startGame(): void {
       drawGame(
         root,
         html`<section class="game ${kind}">
@@ -34,7 +34,7 @@ export const smallGame =
       );
       const [instruction, board, feedback] = [part("Instruction"), part("Board"), part("Feedback")];
       part("Back").onclick = back;
-      part("Restart").onclick = start;
+      part("Restart").onclick = startGame;
 
       play({
         board,
@@ -60,6 +60,6 @@ export const smallGame =
       });
     }
 
-    start();
+    startGame();
     return () => undefined;
   };

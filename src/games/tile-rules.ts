@@ -6,7 +6,7 @@ export type Tiles = readonly number[];
 const side = 4;
 const solved: Tiles = [1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 0];
 
-/** Above, below, left and right, inside the board. */
+/** The places above, below, left and right of a place, inside the board. */
 export const neighbours = (place: number): number[] => [
   ...(place >= side ? [place - side] : []),
   ...(place < side * (side - 1) ? [place + side] : []),
@@ -25,7 +25,7 @@ export function moveTile(tiles: Tiles, place: number): Tiles {
 
 export const isSolved = (tiles: Tiles): boolean => tiles.every((tile, place) => tile === solved[place]);
 
-/** Made by moves alone, so it can be solved. */
+/** A random board. It is made by moves alone, so it can be solved. */
 export function scrambledTiles(): Tiles {
   let tiles = solved;
   for (let move = 0; move < 120; move++) tiles = moveTile(tiles, pick(neighbours(tiles.indexOf(0))));

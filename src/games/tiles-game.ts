@@ -7,7 +7,7 @@ const tapPx = 12;
 
 interface Drag {
   pointer: number;
-  /** What is drawn under the finger, and the number that it had when the finger came. */
+  /** The button under the finger, and the number that it had when the finger came down. */
   button: HTMLElement;
   tile: number;
   x: number;
@@ -34,21 +34,21 @@ export function playTiles({ board, ask, draw, tell, onPress }: SmallGame): void 
   }
 
   /** `from`: where the tile is seen now. */
-  function move(place: number, from = buttonAt(place).getBoundingClientRect()): void {
+  function slideTile(place: number, from = buttonAt(place).getBoundingClientRect()): void {
     if (!isMovable(tiles, place)) return;
     const hadFocus = buttonAt(place) === document.activeElement;
     const target = buttonAt(tiles.indexOf(0));
     tiles = moveTile(tiles, place);
     drawTiles();
-    // whoever plays by keyboard stays on the tile
+    // the focus of the keyboard goes with the tile
     if (hadFocus) target.focus({ preventScroll: true });
     const { left, top } = target.getBoundingClientRect();
     target.style.setProperty("--from", `${from.left - left}px ${from.top - top}px`);
     if (isSolved(tiles)) tell("Пятнашки собраны!");
   }
 
-  /** Lays the tile back; answers what was dragged, if it was this pointer. */
-  function drop({ pointerId }: PointerEvent): Drag | null {
+  /** Lays the dragged tile back and gives it; null when another pointer has dragged it. */
+  function dropTile({ pointerId }: PointerEvent): Drag | null {
     const dropped = drag?.pointer === pointerId ? drag : null;
     if (dropped) drag = null;
     dropped?.button.removeAttribute("style");
@@ -71,18 +71,18 @@ export function playTiles({ board, ask, draw, tell, onPress }: SmallGame): void 
   };
   board.onpointerup = (event) => {
     const from = drag?.button.getBoundingClientRect();
-    const dropped = drop(event);
+    const dropped = dropTile(event);
     if (!dropped) return;
     wasDragged = Math.abs(event.clientX - dropped.x) + Math.abs(event.clientY - dropped.y) > tapPx;
     // the keyboard may have moved the gap meanwhile
     const gap = buttonAt(tiles.indexOf(0)).getBoundingClientRect();
-    if (wasDragged && isWithin(gap, event)) move(tiles.indexOf(dropped.tile), from);
+    if (wasDragged && isWithin(gap, event)) slideTile(tiles.indexOf(dropped.tile), from);
   };
-  board.onpointercancel = drop;
-  board.onlostpointercapture = drop;
+  board.onpointercancel = dropTile;
+  board.onlostpointercapture = dropTile;
 
   onPress((place, { detail }) => {
-    if (!wasDragged || detail === 0) move(place);
+    if (!wasDragged || detail === 0) slideTile(place);
   });
   ask(html`Передвигай соседнюю с пустой клетку. Собери числа по порядку.`);
   drawTiles();

@@ -15,7 +15,7 @@ const words = [
 
 interface Task {
   text: Markup;
-  /** Several letters fit "К_Т", only one of them fits this too. */
+  /** A hint: several letters fit "К_Т", but only one fits the hint, too. */
   clue?: string;
   answer: string;
 }
@@ -26,7 +26,7 @@ const writing =
     let task: Task;
     const field = () => board.querySelector("input") as HTMLInputElement;
 
-    function next(): void {
+    function nextTask(): void {
       task = newTask();
       ask(task.text);
       draw(
@@ -35,19 +35,19 @@ const writing =
       field().value = "";
     }
 
-    function check(): void {
+    function checkAnswer(): void {
       const isRight = field().value.trim().toLocaleUpperCase("ru") === task.answer;
       tell(isRight ? "Верно!" : "Попробуй ещё раз. Можно попросить взрослого помочь.");
-      if (isRight) next();
+      if (isRight) nextTask();
     }
 
     onPress((_, event) => {
-      if (!isSecondPress(event)) check();
+      if (!isSecondPress(event)) checkAnswer();
     });
     board.onkeydown = ({ key, target, repeat }) => {
-      if (key === "Enter" && target === field() && !repeat) check();
+      if (key === "Enter" && target === field() && !repeat) checkAnswer();
     };
-    next();
+    nextTask();
   };
 
 export const playLetter = writing("Пропущенная буква", () => {

@@ -4,7 +4,7 @@ const advertisingFormats = ["video", "text", "photo", "link", "voice"] as const;
 
 export interface AdvertisingQuote {
   format: (typeof advertisingFormats)[number];
-  /** Of 24 hours each. */
+  /** Days of 24 hours. */
   days: number;
   dailyKopecks: number;
   totalKopecks: number;
@@ -15,7 +15,7 @@ export interface AdvertisingQuote {
 export interface AdvertisingWish {
   format: string;
   days: number;
-  /** Of a video. */
+  /** The length of a video. */
   durationSeconds?: number;
 }
 

@@ -20,19 +20,19 @@ function lineOf(format: string): string {
   }
 }
 
-function draw(): void {
+function showPrice(): void {
   const format = part("format").value;
   part("durationLabel").hidden = format !== "video";
   const line = lineOf(format);
-  // it is read aloud: only when it says something new
+  // a screen reader reads every change aloud, so the text changes only when the price does
   if (part("result").textContent !== line) part("result").textContent = line;
 }
 
-// what is wrong with a field stands in the place of the price
+// the line of the price says what is wrong with a field, not the browser
 form.noValidate = true;
-form.oninput = draw;
+form.oninput = showPrice;
 form.onsubmit = (event) => {
   event.preventDefault();
-  draw();
+  showPrice();
 };
-draw();
+showPrice();

@@ -1,13 +1,13 @@
 import { dailyKopecksOf } from "./advertising-quote";
 
-/** What a placement in the common feed will cost, or what is wrong with the wish: the line below the calculator. */
 export interface Placement {
   format: string;
   days: number;
-  /** Of a video, in seconds. */
+  /** The length of a video in seconds. */
   duration: number;
 }
 
+/** The line below the calculator: what a placement in the common feed will cost, or what is wrong with the wish. */
 export function quotePlacement({ format, days, duration }: Placement): string {
   if (!Number.isInteger(days) || days < 1 || days > 365) return "Укажите целое количество суток от 1 до 365.";
   if (format === "video" && !(duration > 0 && duration <= 60))

@@ -4,7 +4,7 @@ import { messageOf } from "../kit/records";
 import { longestFeedback } from "../model/longest-texts";
 import type { StatisticsRequest } from "./statistics-requests";
 
-/** What somebody writes to the owner of the service. */
+/** The form for a message to the owner of the service. */
 export function openOwnerMessage(root: Element, request: StatisticsRequest): void {
   fill(
     root,
@@ -34,7 +34,7 @@ export function openOwnerMessage(root: Element, request: StatisticsRequest): voi
     const sent = text.value;
     try {
       await request("feedback", { kind: kind.value, text: sent });
-      // what was typed meanwhile is a message of its own
+      // text that was typed meanwhile is a message of its own
       if (text.value === sent) text.value = "";
       status.textContent = "Сообщение сохранено для владельца QUILBA.";
     } catch (error) {

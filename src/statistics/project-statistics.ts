@@ -6,8 +6,8 @@ import { createStatisticsRequest } from "./statistics-requests";
 import { createUsageReport } from "./usage-report";
 
 /**
- * The service's own pages: it tells the service how they are used, runs the owner's dashboard and the form for messages
- * to him, and links to both. Nobody who is signed out is counted.
+ * Runs on the pages of people who are signed in. It reports how the pages are used, and links to the form for messages to
+ * the owner and to his dashboard, which it also opens.
  */
 
 const statisticsPage = "/statistics";

@@ -1,4 +1,4 @@
-/** What the statistics tell apart, in the order of the dashboard. */
+/** The sections that the statistics tell apart, in the order of the dashboard. */
 
 /** The sections of the app: the fragments of its address. */
 export const appSections: Record<string, string> = {
@@ -47,7 +47,7 @@ export const pageSections: Record<string, string> = {
   other: "Другие страницы",
 };
 
-/** Which of them this page is. */
+/** The section that an address belongs to. */
 export function sectionOf({ pathname, hash }: Pick<Location, "pathname" | "hash">): string {
   const name = pathname.slice(1).replace(/\.html$/, "");
   if (name === "" || name === "index") {

@@ -6,7 +6,7 @@ import type { StatisticsRequest } from "./statistics-requests";
 import { readSummary } from "./statistics-summary";
 import { summaryTables, timeInMoscow } from "./statistics-tables";
 
-/** The owner's page: he chooses a day and sees what has happened on it. */
+/** The owner's page: he chooses a day and sees its numbers. */
 export async function openDashboard(root: Element, request: StatisticsRequest, isAllowed: boolean): Promise<void> {
   const title = html`<h1>Статистика QUILBA</h1>`;
   if (!isAllowed) {
@@ -29,7 +29,7 @@ export async function openDashboard(root: Element, request: StatisticsRequest, i
   /** Of two quick choices the later one counts. */
   const choices = createTickets();
 
-  async function load(): Promise<void> {
+  async function loadDay(): Promise<void> {
     const { isCurrent } = choices.take();
     status.textContent = "Загрузка…";
     try {
@@ -44,7 +44,7 @@ export async function openDashboard(root: Element, request: StatisticsRequest, i
 
   form.onsubmit = (event) => {
     event.preventDefault();
-    void load();
+    void loadDay();
   };
-  await load();
+  await loadDay();
 }

@@ -1,7 +1,7 @@
 import { isRecord } from "../kit/records";
 import { ApiError, requestJson } from "../kit/request-json";
 
-/** Asks the service about its use, or tells it: in the name of one account, and never from a copy. */
+/** Reads statistics or reports something for them, in the name of one account. Answers never come from a copy. */
 export type StatisticsRequest = (path: string, body?: Record<string, unknown>) => Promise<unknown>;
 
 const timeoutMs = 8000;

@@ -4,7 +4,7 @@ import { isRecord, recordsOf, textOf } from "../kit/records";
 export interface StatisticsSummary {
   from: number;
   to: number;
-  /** Nothing was counted before. */
+  /** When the server began to count. */
   started: number;
   totals: Record<"users" | "email" | "phone" | "both", number>;
   newUsers: number;
@@ -13,7 +13,7 @@ export interface StatisticsSummary {
   events: { kind: string; channel: string; section: string; reason: string; count: number }[];
   unfinished: { channel: string; count: number }[];
   inactive7days: number;
-  /** Null when nobody counts them. */
+  /** Null when the server doesn't count them. */
   complaints: number | null;
   feedback: { kind: string; at: number; body: string }[];
   recordingFailures: number;

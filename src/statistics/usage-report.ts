@@ -14,10 +14,10 @@ const idleMs = 60_000;
 const mostSeconds = 30;
 const failurePauseMs = 30_000;
 
-/** Tells what somebody opens and how long he really uses it. A report goes out once: what gets lost is lost. */
+/** Reports which sections a person opens, and how long he really uses them. A report that gets lost isn't repeated. */
 export function createUsageReport({ request, getSection, isVisible, now = Date.now }: UsageReportOptions) {
   let section = "";
-  /** From here on the seconds count. */
+  /** The seconds since then haven't been reported yet. */
   let countedFrom = now();
   let reported = 0;
   let touched = now();
@@ -26,7 +26,7 @@ export function createUsageReport({ request, getSection, isVisible, now = Date.n
   const send = (path: string, body: Record<string, unknown>) => request(path, body).catch(unheard);
 
   return {
-    /** Somebody presses, types or scrolls. */
+    /** Call it when somebody presses, types or scrolls: only then his time counts as use. */
     touch(): void {
       touched = now();
     },
@@ -50,7 +50,7 @@ export function createUsageReport({ request, getSection, isVisible, now = Date.n
       }
     },
 
-    /** A script has failed. One that fails on and on is told once in a while. */
+    /** Reports a script that has failed; one that fails on and on is reported once in a while. */
     fail(kind: "script" | "unhandled"): void {
       if (now() - failed < failurePauseMs) return;
       failed = now();

@@ -25,23 +25,23 @@ const taskStatuses: Record<string, string> = {
 
 const tick = html`<span class="glyph">✓ </span>`;
 
-const button = (action: string, text: Markup | string, look = "secondary", task?: string): Markup =>
+const actionButton = (action: string, text: Markup | string, look = "secondary", task?: string): Markup =>
   html`<button class="${look}" type="button" data-action="${action}"${task !== undefined && html` data-task="${task}"`}>${text}</button>`;
 
 /** A green dot says that somebody takes part: only what is still open needs words. */
-const member = ({ name, isInvited }: AgreementMember): Markup =>
+const memberName = ({ name, isInvited }: AgreementMember): Markup =>
   isInvited
     ? html`<span data-status="invited">${name} (приглашение отправлено)</span>`
     : html`<span data-status="accepted">${name}<i class="unseen"> (участвует)</i></span>`;
 
-const message = ({ name, created, body }: AgreementMessage): Markup =>
+const messageEntry = ({ name, created, body }: AgreementMessage): Markup =>
   html`<p class="entry"><b>${name}</b><span class="glyph"> · </span><time>${shortDateTime(created)}</time><br><span class="message-text" dir="auto">${body}</span></p>`;
 
 function taskRow({ id, title, name, assignee, status }: AgreementTask, reader: string): Markup {
   const isOwn = assignee === reader;
   return html`<div class="task" data-state="${status}"><p><b>${title}</b><span class="glyph"> — </span><small>${name} · ${taskStatuses[status] ?? status}</small></p>
-    ${isOwn && status === "proposed" && [button("take", "Беру", "secondary", id), button("refuse", "Отказываюсь", "text-button danger", id)]}
-    ${isOwn && status === "accepted" && button("done", html`${tick}Выполнено`, "secondary", id)}</div>`;
+    ${isOwn && status === "proposed" && [actionButton("take", "Беру", "secondary", id), actionButton("refuse", "Отказываюсь", "text-button danger", id)]}
+    ${isOwn && status === "accepted" && actionButton("done", html`${tick}Выполнено`, "secondary", id)}</div>`;
 }
 
 const messageForm = (id: string): Markup =>
@@ -49,7 +49,7 @@ const messageForm = (id: string): Markup =>
     <textarea name="body" required maxlength="2000" rows="1" autocomplete="off" enterkeyhint="send" placeholder="Сообщение участникам" aria-label="Сообщение участникам"></textarea>
     <button type="submit" aria-label="Отправить">Отправить</button></form>`;
 
-/** Without anybody left to invite it is sent all the same: the service says what is wrong. */
+/** The people who can still be invited. An empty list can be sent, too: the server then says what is wrong. */
 const peerChoice = (id: string, others: readonly NamedPerson[]): Markup =>
   others.length === 0
     ? html`<select name="peer" autocomplete="off" aria-label="Кого пригласить"></select>`
@@ -78,26 +78,33 @@ function ownerForms({ id, members }: AgreementCard, people: readonly NamedPerson
       <button class="icon-only" data-icon="plus" type="submit" title="Предложить задачу">Предложить задачу</button></form>`;
 }
 
-function inside(card: AgreementCard, reader: string, people: readonly NamedPerson[], isWriting: boolean): Markup {
+function memberContent(
+  card: AgreementCard,
+  reader: string,
+  people: readonly NamedPerson[],
+  isWriting: boolean,
+): Markup {
   const { id, members, messages, tasks, isArchived, scenario } = card;
   const isOwner = card.owner === reader;
-  return html`<p class="members">Участники: ${members.map((one, index) => [index > 0 && ", ", member(one)])}</p>
-    ${messages.length > 0 && html`<div class="thread">${messages.map(message)}</div>`}
+  return html`<p class="members">Участники: ${members.map((one, index) => [index > 0 && ", ", memberName(one)])}</p>
+    ${messages.length > 0 && html`<div class="thread">${messages.map(messageEntry)}</div>`}
     ${(!isArchived || isWriting) && messageForm(id)}
-    ${isOwner && !isArchived && button("archive", html`${tick}Выполнено · в архив`)}
+    ${isOwner && !isArchived && actionButton("archive", html`${tick}Выполнено · в архив`)}
     ${tasks.map((task) => taskRow(task, reader))}
     ${isOwner && ownerForms(card, people)}
-    ${!isOwner && button("leave", "Выйти из карточки", "text-button danger")}
+    ${!isOwner && actionButton("leave", "Выйти из карточки", "text-button danger")}
     ${scenario === "beauty" && html`<p class="hint"><a href="/beauty.html">Выбрать услугу и записаться</a> — запись подтверждается отдельно, карточка сама не бронирует время.</p>`}`;
 }
 
 function contentOf(card: AgreementCard, reader: string, people: readonly NamedPerson[], isWriting: boolean): Markup {
-  if (card.membership === "accepted") return inside(card, reader, people, isWriting);
+  if (card.membership === "accepted") return memberContent(card, reader, people, isWriting);
   if (card.membership !== "invited") return html`<p>Приглашение отклонено</p>`;
-  return html`${button("accept", "Принять приглашение", "primary")}${button("decline", "Отказаться")}`;
+  return html`${actionButton("accept", "Принять приглашение", "primary")}${actionButton("decline", "Отказаться")}`;
 }
 
-/** What stands in the card. `isWriting`: his words stay where he sees them, though the affair may be over. */
+/**
+ * The content of a card. `isWriting`: the reader has begun a message. Its field stays, even if the affair is over by now.
+ */
 export function agreementCard(
   card: AgreementCard,
   reader: string,

@@ -1,6 +1,6 @@
 import { isRecord, recordsOf, textOf } from "../kit/records";
 
-/** What the service tells of shared affairs. */
+/** What the server tells of shared affairs. */
 
 export interface AgreementMember {
   user: string;

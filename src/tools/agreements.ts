@@ -11,7 +11,7 @@ import { type NamedPerson, readNames } from "../model/person";
 import { agreementCard, scenarios } from "./agreement-card";
 import { type AgreementCard, readAgreements } from "./agreement-records";
 
-/** «Общие дела»: cards that several people share. The service decides every rule; here one sees them and presses. */
+/** «Общие дела»: cards that several people share. The server decides every rule; this page shows them and sends presses. */
 
 const frame: Markup = html`<details class="create">
   <summary data-icon="plus">Новая карточка</summary>
@@ -37,14 +37,14 @@ async function start(page: OwnPage): Promise<() => Promise<void>> {
   let isShown = false;
 
   const send = (action: string, more: object) => api("agreements", { action, ...more }, owner);
-  /** What somebody does in a card: its fields have the names that the service gives them. */
+  /** Sends the form of a card. Its fields have the names that the server expects. */
   const inCard =
     (action: string): FormAction =>
     ({ form, fields, requestId }) =>
       send(action, { ...fields, agreement: cardOf(form), ...(requestId && { requestId }) });
 
   const drawings = new WeakMap<Element, (markup: Markup) => void>();
-  /** Whoever writes in one card is not disturbed by what happens in the others. */
+  /** Draws each card by itself, so that a change in one doesn't disturb somebody who writes in another. */
   function showCards(cards: AgreementCard[]): void {
     const written = content.querySelector(".message-form :focus");
     const { top, bottom } = written?.getBoundingClientRect() ?? { top: 0, bottom: 0 };
@@ -100,12 +100,12 @@ async function start(page: OwnPage): Promise<() => Promise<void>> {
       showCards(cards);
     },
   });
-  async function load(): Promise<void> {
+  async function loadAgreements(): Promise<void> {
     people ??= readNames(await api("people", undefined, owner));
     await list.refresh();
   }
-  await loadFirst(page, load, () => isShown);
-  return load;
+  await loadFirst(page, loadAgreements, () => isShown);
+  return loadAgreements;
 }
 
 startOwnPage({ room: "agreements", back: "/app#more", start });

@@ -7,14 +7,14 @@ import { loadStyle } from "../kit/load-style";
 import { messageOf, statusOf } from "../kit/records";
 import { loading } from "../kit/screen-parts";
 
-/** A page with tabs that have nothing in common but their place. The code of a tab comes with it. */
+/** A page with three tabs: the assistant, games for children, the fortune box. Each loads its code when it is opened. */
 
 const content = document.querySelector("#content") as HTMLElement;
 const buttons = [...document.querySelectorAll<HTMLButtonElement>("[data-tab]")];
 
 let opening: Promise<PageAccount> | undefined;
 
-/** Whoever has opened the page: only a tab that talks to the server asks for him. */
+/** The account of the reader. Only a tab that talks to the server needs it. */
 async function openAccount(): Promise<PageAccount> {
   opening ??= openPageAccount().catch((error: unknown) => {
     opening = undefined;
@@ -25,7 +25,7 @@ async function openAccount(): Promise<PageAccount> {
 }
 const api: Api = async (...call) => (await openAccount()).api(...call);
 
-/** Each loads its code and answers what draws the tab; that answers what ends it. */
+/** Each loads the code of a tab and gives the function that draws it. That one gives the function that ends it. */
 const tabs: Record<string, () => Promise<() => () => void>> = {
   async adult() {
     const { renderHelper } = await import("./kvi-helper");
@@ -45,17 +45,17 @@ const tabs: Record<string, () => Promise<() => () => void>> = {
   },
 };
 
-/** For so long nobody is told that he waits. */
+/** Only after this time a line says that the tab is loading. */
 const patienceMs = 400;
 let shown = createLifetime();
 
-async function show(tab: string): Promise<void> {
+async function showTab(tab: string): Promise<void> {
   window.quilbaBack = async () => location.replace("/#more");
   shown.end();
   const life = createLifetime();
   shown = life;
   for (const button of buttons) button.ariaPressed = String(button.dataset.tab === tab);
-  // a narrow phone has no room for all of them
+  // a narrow phone has no room for all tabs
   buttons.find((button) => button.dataset.tab === tab)?.scrollIntoView({ block: "nearest", inline: "nearest" });
   // the games of the tab before must not go on while this one loads
   content.replaceChildren();
@@ -73,7 +73,7 @@ async function show(tab: string): Promise<void> {
   }
 }
 
-for (const button of buttons) button.onclick = () => show(button.dataset.tab ?? "");
+for (const button of buttons) button.onclick = () => showTab(button.dataset.tab ?? "");
 const wanted = new URLSearchParams(location.search).get("tab") ?? "";
-void show(Object.hasOwn(tabs, wanted) ? wanted : "adult");
+void showTab(Object.hasOwn(tabs, wanted) ? wanted : "adult");
 import("../offline/offline-client").catch(unheard);

@@ -7,9 +7,9 @@ import { longestNote } from "../model/longest-texts";
 import { bindDictation } from "../notes/dictation";
 import { createDirectNotes } from "../notes/direct-notes";
 
-/** «KVI-помощник»: somebody speaks or writes, the server's model makes a text of it, and a notebook keeps that. */
+/** «KVI-помощник»: somebody speaks or writes, the server's model turns it into a text, and a notebook keeps the result. */
 
-/** The server gives its model almost as long. */
+/** The server gives its model almost this long to answer. */
 const answerMs = 120_000;
 
 const screen = html`
@@ -25,7 +25,7 @@ const screen = html`
   <div class="action-bar"><button id="helperSave" class="primary" type="button">В блокнот</button><button id="helperFavorite" class="icon-only" data-icon="star" type="button" title="В избранное блокнота">☆ В избранное блокнота</button><button id="helperCopy" class="icon-only" data-icon="copy" type="button" title="Копировать">Копировать</button></div>
   <a class="text-button" data-icon="note" href="/#notebook">Открыть блокнот</a>`;
 
-/** Draws the assistant; answers what ends a dictation that runs. */
+/** Draws the assistant. Answers with a function that ends a running dictation. */
 export function renderHelper(root: HTMLElement, api: Api): () => void {
   fill(root, screen);
   const part = <Kind extends HTMLElement>(id: string) => root.querySelector(`#helper${id}`) as Kind;
@@ -35,68 +35,69 @@ export function renderHelper(root: HTMLElement, api: Api): () => void {
   const saves = [part<HTMLButtonElement>("Save"), part<HTMLButtonElement>("Favorite")];
   const notes = createDirectNotes(api);
 
-  function tell(text: string, isError = false): void {
+  function showStatus(text: string, isError = false): void {
     status.textContent = text;
     status.className = isError ? "form-error error" : "";
-    // it stands between two long fields
+    // the line stands between two long fields and may be out of view
     status.scrollIntoView({ block: "nearest" });
   }
-  // the dictation writes its own texts there
+  // the dictation writes into the same line: its texts must not look like an error
   voice.addEventListener("click", () => {
     status.className = "";
   });
-  const stop = bindDictation(voice, input, status, () => undefined);
+  const stopDictation = bindDictation(voice, input, status, () => undefined);
 
-  /** One run at a time of what these buttons begin. */
-  async function run(buttons: HTMLButtonElement[], work: () => Promise<void>): Promise<void> {
+  /** Runs `work` while these buttons are disabled, and shows its failure. */
+  async function runLocked(buttons: HTMLButtonElement[], work: () => Promise<void>): Promise<void> {
     for (const button of buttons) button.disabled = true;
     try {
       await work();
     } catch (error) {
-      tell(failureText(error), true);
+      showStatus(failureText(error), true);
     } finally {
       for (const button of buttons) button.disabled = false;
     }
   }
 
   function askModel(mode: string): Promise<void> | void {
-    stop();
+    stopDictation();
     const text = input.value.trim();
-    if (!text) return tell("Сначала скажите или напишите текст.");
-    tell("Готовлю черновик…");
-    return run(modes, async () => {
+    if (!text) return showStatus("Сначала скажите или напишите текст.");
+    showStatus("Готовлю черновик…");
+    return runLocked(modes, async () => {
       const reply = await api("assistant", { mode, text }, undefined, { timeoutMs: answerMs });
       if (!isRecord(reply)) throw new Error("Помощник не ответил. Повторите.");
       result.value = textOf(reply.text);
-      tell(textOf(reply.notice));
+      showStatus(textOf(reply.notice));
     });
   }
 
-  function save(pinned: boolean): Promise<void> | void {
-    stop();
+  function saveNote(pinned: boolean): Promise<void> | void {
+    stopDictation();
     const body = (result.value || input.value).trim();
-    if (!body) return tell("Нечего сохранять.");
-    if (body.length > longestNote) return tell(`Для заметки сократите результат до ${longestNote} символов.`, true);
-    return run(saves, async () => {
+    if (!body) return showStatus("Нечего сохранять.");
+    if (body.length > longestNote)
+      return showStatus(`Для заметки сократите результат до ${longestNote} символов.`, true);
+    return runLocked(saves, async () => {
       const notebook = await notes.findTopic("Мои заметки", () => true);
       await notes.save({ notebook, body, pinned, source: "KVI-помощник" });
-      tell(pinned ? "Сохранено в избранных заметках." : "Сохранено в блокноте.");
+      showStatus(pinned ? "Сохранено в избранных заметках." : "Сохранено в блокноте.");
     });
   }
 
   async function copy(): Promise<void> {
     try {
       await navigator.clipboard.writeText(result.value || input.value);
-      tell("Скопировано.");
+      showStatus("Скопировано.");
     } catch (error) {
       reportFault(error);
-      tell("Выделите текст и скопируйте вручную.");
+      showStatus("Выделите текст и скопируйте вручную.");
     }
   }
 
   for (const button of modes) button.onclick = () => askModel(button.dataset.helperMode ?? "");
-  part("Save").onclick = () => save(false);
-  part("Favorite").onclick = () => save(true);
+  part("Save").onclick = () => saveNote(false);
+  part("Favorite").onclick = () => saveNote(true);
   part("Copy").onclick = copy;
-  return stop;
+  return stopDictation;
 }
