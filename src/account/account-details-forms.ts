@@ -13,10 +13,10 @@ import { mostRawLength, profileInformationLimit } from "./profile-information-po
 interface DetailsForm {
   kind: ProfileSaved["kind"];
   title: string;
-  /** What it begins with comes from the server itself: an old copy would undo what was saved since. */
+  /** The fields, filled with what the server itself has: an old copy would undo later changes. */
   fields: (details: Record<string, unknown>) => Markup;
   submit: string;
-  /** The button that opens it anew. */
+  /** The button that opens the form again. */
   retry: Markup;
   saved: string;
 }
@@ -45,14 +45,14 @@ const birthDate: DetailsForm = {
 };
 
 export function createAccountDetailsForms(app: App) {
-  async function open({ kind, title, fields, submit, retry, saved }: DetailsForm): Promise<void> {
+  async function openDetails({ kind, title, fields, submit, retry, saved }: DetailsForm): Promise<void> {
     const owner = needOwner(app);
     const dialog = app.modal(
       title,
       html`<div aria-busy="true" data-account-details><p role="status">Загружаем…</p></div>`,
     );
     const waiting = dialog.querySelector("[data-account-details]");
-    // whoever has closed it or opened something else meanwhile is not disturbed
+    // false once the dialog was closed or shows something else
     const isWanted = () => waiting?.isConnected === true && dialog.open && app.getOwner() === owner;
 
     let details: unknown;
@@ -82,5 +82,5 @@ export function createAccountDetailsForms(app: App) {
     });
   }
 
-  return { ownInformation: () => open(information), birthDate: () => open(birthDate) };
+  return { ownInformation: () => openDetails(information), birthDate: () => openDetails(birthDate) };
 }

@@ -6,13 +6,13 @@ import { isRecord } from "../kit/records";
 import { createTickets } from "../kit/ticket";
 import { createProfileAvatarNetwork } from "./profile-avatar-network";
 
-/** Whose menu it is: the header shows the own photo and information line. They are read when somebody opens the menu. */
+/** The reader's own photo and information line in the header menu. They are read when he opens it. */
 export function openSection({ api, getOwner }: App): object {
   const menu = document.querySelector<HTMLDetailsElement>(".header-actions");
   const line = document.querySelector(".own-line");
   const photoEntry = document.querySelector("#quilbaAvatar");
   const image = elementOf(html`<img alt="Моя аватарка">`) as HTMLImageElement;
-  // a file that is no picture leaves the camera's sign
+  // where the file is no picture, the sign of a camera stays
   image.onerror = () => image.remove();
   const tickets = createTickets(getOwner);
   let shownCaption = "";
@@ -32,8 +32,8 @@ export function openSection({ api, getOwner }: App): object {
     photoEntry?.append(image);
   }
 
-  /** What can't be had now comes with the next opening; until then the menu keeps what it showed. */
-  async function refresh({ isNewPhoto }: { isNewPhoto: boolean }): Promise<void> {
+  /** Without an answer the menu keeps what it showed until it is opened again. */
+  async function refreshMenu({ isNewPhoto }: { isNewPhoto: boolean }): Promise<void> {
     const owner = getOwner();
     if (!owner) return;
     const { isCurrent } = tickets.take();
@@ -44,11 +44,11 @@ export function openSection({ api, getOwner }: App): object {
   }
 
   menu?.addEventListener("toggle", () => {
-    if (menu.open) void refresh({ isNewPhoto: false });
+    if (menu.open) void refreshMenu({ isNewPhoto: false });
   });
-  if (menu?.open) void refresh({ isNewPhoto: false });
+  if (menu?.open) void refreshMenu({ isNewPhoto: false });
   window.addEventListener("quilba-own-profile-updated", ({ detail: { owner, kind } }) => {
-    if (owner === getOwner()) void refresh({ isNewPhoto: kind === "avatar" });
+    if (owner === getOwner()) void refreshMenu({ isNewPhoto: kind === "avatar" });
   });
   return {};
 }

@@ -8,9 +8,9 @@ const isAdult = (details: unknown): boolean =>
   isRecord(details) && typeof details.age === "number" && details.age >= 18;
 
 /**
- * Who isn't known to be 18 sees no way to what is for adults. Its entries are drawn hidden and ask here: `show` hears the
- * answer, and a new one when the birth date changes. Where none can be had they stay hidden, and the return of the
- * network asks again.
+ * Hides the ways to sections for adults from everybody who isn't known to be 18. The entries are drawn hidden and ask here:
+ * `show` gets the answer, and a new one when the birth date changes. Without an answer they stay hidden, and the return of
+ * the network asks again.
  */
 export function followAdultAge(
   { api, getOwner }: Pick<App, "api" | "getOwner">,
@@ -20,7 +20,7 @@ export function followAdultAge(
   const tickets = createTickets(getOwner);
   let isAnswered = false;
 
-  async function ask(): Promise<void> {
+  async function askAge(): Promise<void> {
     const { isCurrent } = tickets.take();
     const owner = getOwner();
     const details = owner ? await api("account-details", undefined, owner).catch(orElse(null)) : null;
@@ -29,15 +29,18 @@ export function followAdultAge(
     show(isAdult(details));
   }
 
-  life.listen(window, "quilba-own-profile-updated", ask);
-  life.listen(window, "quilba-account-context-changed", ask);
+  life.listen(window, "quilba-own-profile-updated", askAge);
+  life.listen(window, "quilba-account-context-changed", askAge);
   life.listen(window, "quilba-online", () => {
-    if (!isAnswered) void ask();
+    if (!isAnswered) void askAge();
   });
-  void ask();
+  void askAge();
 }
 
-/** For what was opened by its address. The device's copy may say yes, but only the server says no; fails without either. */
+/**
+ * For a section that was opened by its address. The device's copy may say yes, only the server says no. Fails without
+ * either.
+ */
 export async function isAdultAccount({ api }: Pick<App, "api">, owner: string): Promise<boolean> {
   const ask = async (serverFirst: boolean) => isAdult(await api("account-details", undefined, owner, { serverFirst }));
   return (await ask(false)) || ask(true);

@@ -7,7 +7,7 @@ export interface AvatarCameraOptions extends CameraOptions {
   canCapture?: () => boolean;
 }
 
-/** What the camera says of itself; some say nothing. */
+/** The side that the camera reports; null when it reports none. */
 const facingOf = (stream: MediaStream): string | null => stream.getVideoTracks()[0]?.getSettings().facingMode ?? null;
 
 /** The camera for a photo of oneself: the front one unless the other one is asked for, and then no other. */
@@ -16,7 +16,7 @@ export function createAvatarCamera({ canCapture = () => true, ...options }: Avat
   return {
     stop: camera.stop,
 
-    /** Null when it was stopped, or opened anew, before it came. */
+    /** Null when the camera was stopped or opened anew before it was ready. */
     async open(facing: Facing = "user"): Promise<{ stream: MediaStream; facing: string | null } | null> {
       camera.stop();
       if (!canCapture()) throw new Error("Камера сейчас занята звонком или записью.");

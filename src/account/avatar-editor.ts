@@ -43,7 +43,7 @@ export function framePicture(picture: Size, zoom: number, wanted: Point): Size &
   return { width, height, x: within(wanted.x, width), y: within(wanted.y, height) };
 }
 
-function frame(picture: ImageBitmap, life: Lifetime): Promise<Blob | null> {
+function openEditor(picture: ImageBitmap, life: Lifetime): Promise<Blob | null> {
   const dialog = openDialog(editor);
   const canvas = dialog.querySelector("canvas") as HTMLCanvasElement;
   const zoom = dialog.querySelector("input") as HTMLInputElement;
@@ -51,7 +51,7 @@ function frame(picture: ImageBitmap, life: Lifetime): Promise<Blob | null> {
   const [save, cancel] = dialog.querySelectorAll("button");
   let offset: Point = { x: 0, y: 0 };
 
-  function draw(): void {
+  function drawPhoto(): void {
     const context = canvas.getContext("2d");
     if (!context) return;
     const { width, height, x, y } = framePicture(picture, Number(zoom.value), offset);
@@ -70,15 +70,15 @@ function frame(picture: ImageBitmap, life: Lifetime): Promise<Blob | null> {
     const pixels = photoSide / canvas.getBoundingClientRect().width;
     canvas.onpointermove = (move) => {
       offset = { x: from.x + (move.clientX - clientX) * pixels, y: from.y + (move.clientY - clientY) * pixels };
-      draw();
+      drawPhoto();
     };
   };
   canvas.onlostpointercapture = () => {
     canvas.onpointermove = null;
   };
-  zoom.oninput = draw;
-  look.onchange = draw;
-  draw();
+  zoom.oninput = drawPhoto;
+  look.onchange = drawPhoto;
+  drawPhoto();
   closeFromOutside(dialog);
   life.own(() => dialog.close());
 
@@ -88,18 +88,18 @@ function frame(picture: ImageBitmap, life: Lifetime): Promise<Blob | null> {
     if (save)
       save.onclick = async () => {
         save.disabled = true;
-        // whatever closes the dialog meanwhile was faster
+        // where the dialog was closed meanwhile, the promise has ended already
         await jpegOf(canvas, "avatar.jpg").then(resolve, reject);
         dialog.close();
       };
   });
 }
 
-/** Lets the person choose the part of a picture that becomes his photo, and its look. Null: he has changed his mind. */
+/** Lets a person choose the part of a picture that becomes his photo, and its look. Null when he has changed his mind. */
 export async function editAvatar(file: Blob, life: Lifetime): Promise<Blob | null> {
   const picture = await createImageBitmap(file);
   try {
-    const photo = life.ended ? null : await frame(picture, life);
+    const photo = life.ended ? null : await openEditor(picture, life);
     return life.ended ? null : photo;
   } finally {
     picture.close();

@@ -19,7 +19,7 @@ function cameraWords(facing: string | null): string {
 const hasNoSuchCamera = (error: unknown) =>
   error instanceof DOMException && ["OverconstrainedError", "NotFoundError"].includes(error.name);
 
-/** A photo of oneself, taken on the spot. */
+/** Lets a person take his photo with the camera. */
 export function showAvatarCamera({ view, tell, life, submit }: AvatarChoice): void {
   const camera = createAvatarCamera({ canCapture: () => !isMediaInUse() });
   const openings = createTickets();
@@ -37,11 +37,11 @@ export function showAvatarCamera({ view, tell, life, submit }: AvatarChoice): vo
       html`${isBack && html`<button class="secondary" type="button" data-front>Открыть фронтальную камеру</button>`}
         ${isRefusal(error) && html`<button class="secondary" type="button" data-help>Настроить доступ к камере</button>`}`,
     );
-    view.querySelector("[data-front]")?.addEventListener("click", () => open("user"));
+    view.querySelector("[data-front]")?.addEventListener("click", () => openCamera("user"));
     view.querySelector("[data-help]")?.addEventListener("click", () => permissionHelp("камере", error));
   }
 
-  async function open(facing: Facing): Promise<void> {
+  async function openCamera(facing: Facing): Promise<void> {
     const opening = openings.take();
     fill(view, html``);
     tell("Разрешите доступ к камере для снимка.");
@@ -71,7 +71,7 @@ export function showAvatarCamera({ view, tell, life, submit }: AvatarChoice): vo
           shoot.disabled = false;
         }
       };
-      flip.onclick = () => open(facing === "user" ? "environment" : "user");
+      flip.onclick = () => openCamera(facing === "user" ? "environment" : "user");
       await video.play();
     } catch (error) {
       if (life.ended || !opening.isCurrent()) return;
@@ -80,5 +80,5 @@ export function showAvatarCamera({ view, tell, life, submit }: AvatarChoice): vo
     }
   }
 
-  void open("user");
+  void openCamera("user");
 }

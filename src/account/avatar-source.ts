@@ -5,13 +5,13 @@ import { bindAttachmentCaptureLifecycle } from "../media/demo-attachment-capture
 import { showAvatarCamera } from "./avatar-shot";
 import { showSymbolAvatar } from "./symbol-avatar";
 
-/** What one way to a photo works with. */
+/** What the dialog gives to a way of making a photo, such as the camera. */
 export interface AvatarChoice {
   view: HTMLElement;
   tell: (text: string) => void;
   /** Ends with the dialog, or when another way is chosen. */
   life: Lifetime;
-  /** The photo that came out of it. */
+  /** Takes the finished photo. */
   submit: (photo: File) => void;
 }
 
@@ -23,7 +23,7 @@ const dialogMarkup = html`<dialog class="sheet" aria-label="Моя аватар�
   <p role="status"></p>
 </dialog>`;
 
-/** Does what the person does who chooses this file in this field. */
+/** Puts a file into a field as if somebody had chosen it there. */
 function chooseFor(field: HTMLInputElement, file: File): void {
   const files = new DataTransfer();
   files.items.add(file);
@@ -43,12 +43,12 @@ export function chooseAvatarSource(field: HTMLInputElement, owner: Lifetime): vo
   };
   let way = createLifetime();
 
-  function close(): void {
+  function closeSource(): void {
     way.end();
     dialog.close();
   }
 
-  function start(show: (choice: AvatarChoice) => void): void {
+  function startWay(show: (choice: AvatarChoice) => void): void {
     way.end();
     way = createLifetime();
     const own = way;
@@ -60,24 +60,24 @@ export function chooseAvatarSource(field: HTMLInputElement, owner: Lifetime): vo
       life: own,
       submit(photo) {
         if (own.ended) return;
-        close();
+        closeSource();
         chooseFor(field, photo);
       },
     });
   }
 
   part("[data-gallery]").onclick = () => {
-    close();
+    closeSource();
     field.removeAttribute("capture");
     field.click();
   };
-  part("[data-shot]").onclick = () => start(showAvatarCamera);
-  part("[data-symbol]").onclick = () => start(showSymbolAvatar);
+  part("[data-shot]").onclick = () => startWay(showAvatarCamera);
+  part("[data-symbol]").onclick = () => startWay(showSymbolAvatar);
   closeFromOutside(dialog);
   life.listen(dialog, "close", life.end);
   life.own(() => way.end());
   life.own(
-    bindAttachmentCaptureLifecycle({ getCapture: () => ({ stream: null, recorder: null }), onIdleHidden: close }),
+    bindAttachmentCaptureLifecycle({ getCapture: () => ({ stream: null, recorder: null }), onIdleHidden: closeSource }),
   );
-  owner.own(close);
+  owner.own(closeSource);
 }

@@ -12,13 +12,13 @@ const viewer = html`<dialog class="photo-viewer" aria-label="Фотографи�
   <img alt="Фотография собеседника"><button class="secondary" type="button">Закрыть</button>
 </dialog>`;
 
-/** Shows the photo in the head of a conversation at full size. Answers how to end that. */
+/** Shows the photo in the head of a conversation at full size. Answers with a function that ends this. */
 export function installDemoAvatarViewer({ getOwner, notice, root = document }: AvatarViewerOptions): () => void {
   const life = createLifetime();
   let open: Lifetime | null = null;
   life.own(() => open?.end());
 
-  function show(photo: HTMLImageElement, button: HTMLButtonElement, owner: string): void {
+  function showPhoto(photo: HTMLImageElement, button: HTMLButtonElement, owner: string): void {
     open?.end();
     const own = createLifetime();
     open = own;
@@ -33,7 +33,7 @@ export function installDemoAvatarViewer({ getOwner, notice, root = document }: A
     });
     own.listen(dialog, "close", own.end);
     own.listen(document, "visibilitychange", () => document.hidden && own.end());
-    // nobody else sees the photo: neither the next account nor the next conversation
+    // the photo closes with its conversation, and before another account sees it
     const changes = new MutationObserver(() => (getOwner() !== owner || !button.isConnected) && own.end());
     changes.observe(document.documentElement, { childList: true, subtree: true });
     own.own(() => changes.disconnect());
@@ -50,7 +50,7 @@ export function installDemoAvatarViewer({ getOwner, notice, root = document }: A
     const owner = getOwner();
     const photo = button.querySelector("img");
     const isLoaded = photo?.complete && photo.naturalWidth > 0 && photo.src.startsWith("blob:");
-    if (owner && photo && isLoaded) show(photo, button, owner);
+    if (owner && photo && isLoaded) showPhoto(photo, button, owner);
     else notice("Фотография пока не загружена или недоступна.");
   });
   return life.end;

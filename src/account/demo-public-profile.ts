@@ -100,11 +100,11 @@ export interface PublicProfileOptions {
   peer: string;
   /** Reads /api/ plus path. Fails with the status of a refusal. */
   read: (path: string, options?: Pick<ApiCallOptions, "serverFirst">) => Promise<unknown>;
-  /** What the profile was opened from is still on the screen, for the same account. */
+  /** The screen from which the profile was opened is still there, for the same account. */
   isCurrent: () => boolean;
 }
 
-/** What was published is read in parts, and one that fails leaves the others. */
+/** Reads what the member has published, in parts: one that fails leaves the others. */
 const readPublished = ({ peer, read }: Pick<PublicProfileOptions, "peer" | "read">) =>
   Promise.allSettled([
     ...["post", "reel", "story"].map((kind) => read(`posts?kind=${kind}`)),
@@ -113,7 +113,7 @@ const readPublished = ({ peer, read }: Pick<PublicProfileOptions, "peer" | "read
     read("beauty/services"),
   ]);
 
-/** Those that somebody hasn't, or not for this reader. */
+/** Removes photos that a member doesn't have, or not for this reader. */
 export function dropMissingPhotos(place: HTMLElement): void {
   place.addEventListener("error", ({ target }) => target instanceof HTMLImageElement && target.remove(), {
     capture: true,
@@ -125,7 +125,7 @@ export interface ShownProfile {
   content: Markup;
 }
 
-/** Fails with the reason why it can't be shown. */
+/** Reads a profile. Fails with the reason why it can't be shown. */
 export async function readPublicProfile(options: Pick<PublicProfileOptions, "peer" | "read">): Promise<ShownProfile> {
   const { peer, read } = options;
   const readAccount = async () => {
@@ -150,7 +150,7 @@ export async function readPublicProfile(options: Pick<PublicProfileOptions, "pee
   return { name: shown.name, content: profile(shown, failures.length > 0) };
 }
 
-/** Answers the dialog once it is filled or tells why it isn't; nothing when somebody has gone on meanwhile. */
+/** Answers with the dialog once it shows the profile or says why not; with nothing when the reader has gone on meanwhile. */
 export async function openPublicContactProfile(options: PublicProfileOptions): Promise<HTMLDialogElement | undefined> {
   const { peer, isCurrent } = options;
   if (!isSafeId(peer) || !isCurrent()) return undefined;
@@ -177,7 +177,7 @@ export function openSection(app: App) {
       publicProfile(peer: string): void {
         const owner = app.getOwner();
         const opened = place();
-        // it says itself how far it is
+        // the dialog itself says how far it is
         void openPublicContactProfile({
           peer,
           read: (path, options) => app.api(path, undefined, owner, options),

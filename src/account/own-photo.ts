@@ -24,7 +24,7 @@ export function createOwnPhoto(app: App) {
     document.body.append(field);
     own.own(() => field.remove());
 
-    async function take(file: File): Promise<void> {
+    async function savePhoto(file: File): Promise<void> {
       if (!isProfilePhoto(file)) return app.notice("Выберите JPEG/PNG до 3 МБ");
       entry.disabled = true;
       try {
@@ -41,7 +41,7 @@ export function createOwnPhoto(app: App) {
       }
     }
 
-    onFileChosen(field, take);
+    onFileChosen(field, savePhoto);
     chooseAvatarSource(field, own);
   };
 }

@@ -2,7 +2,7 @@ import type { OwnProfile } from "../app/app";
 import { readList } from "../kit/records";
 import type { ProfileTerritory } from "../territory/profile-territories";
 
-/** The own profile as its form works with it: lists as lists. */
+/** The reader's own profile as its form uses it. The server keeps the lists in it as JSON texts. */
 
 /** What POST /api/profile takes. */
 export interface ProfileSaveRequest extends Omit<OwnProfile, "roles" | "territories" | "invite_allow"> {
@@ -20,7 +20,7 @@ export function readRoles(profile: Partial<OwnProfile>): string[] {
 
 export const readInvited = (profile: Partial<OwnProfile>): string[] => readTexts(profile.invite_allow);
 
-/** What was sent, as the server gives it back. */
+/** What was sent to the server, in the form in which it gives a profile back. */
 export function savedProfile({ roles, territories, invite_allow, ...request }: ProfileSaveRequest): OwnProfile {
   return {
     ...request,

@@ -6,7 +6,7 @@ import { createPhotoLoad, type PhotoLoad } from "./peer-photo";
 export interface PeerAvatarsOptions {
   getOwner: () => string | null;
   root?: HTMLElement;
-  /** Who is meant, where not everybody is a member. */
+  /** Finds the elements that name a member, where others name somebody else. */
   selector?: string;
   fetcher?: typeof fetch;
   now?: () => number;
@@ -19,7 +19,7 @@ interface PeerPhoto extends PhotoLoad {
   retryAt: number;
   isBusy: boolean;
   isQueued: boolean;
-  /** Asked for again while it was being loaded. */
+  /** The photo has changed while it was being loaded. */
   again: boolean;
 }
 
@@ -27,7 +27,7 @@ const attribute = "data-peer-avatar";
 const mostLoads = 4;
 const mostPeers = 10_000;
 const pauseMs = 60_000;
-/** So long nobody asks again for what was answered: the chat list tells at once when a photo changes. */
+/** How long an answer holds. It can be long, because the chat list tells at once when a photo changes. */
 const photoMs = 600_000;
 const mostPhotos = 50;
 
@@ -44,7 +44,7 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
   const life = createLifetime();
   const photos = new Map<Element, PeerPhoto>();
   const revisions = new Map<string, string>();
-  /** Somebody who stands in many places, as in a feed, is asked for once, also when he has no photo. */
+  /** Photos by member. Somebody who stands in many places, as in a feed, is asked for once, also when he has no photo. */
   const known = new RecentMap<Blob>(mostPhotos);
   const photoless = new Set<string>();
   const queue: PeerPhoto[] = [];
@@ -86,7 +86,7 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
     revisionsOf = owner;
   }
 
-  function drop(photo: PeerPhoto): void {
+  function dropPhoto(photo: PeerPhoto): void {
     photos.delete(photo.node);
     sight.unobserve(photo.node);
     photo.stop();
@@ -94,7 +94,7 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
   }
 
   function dropAll(): void {
-    for (const photo of photos.values()) drop(photo);
+    for (const photo of photos.values()) dropPhoto(photo);
     queue.length = 0;
   }
 
@@ -110,11 +110,11 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
       const photo = queue.shift();
       if (!photo) return;
       photo.isQueued = false;
-      if (isValid(photo)) void load(photo);
+      if (isValid(photo)) void loadPhoto(photo);
     }
   }
 
-  async function load(photo: PeerPhoto): Promise<void> {
+  async function loadPhoto(photo: PeerPhoto): Promise<void> {
     running += 1;
     photo.isBusy = true;
     await photo.load(() => isValid(photo));
@@ -126,7 +126,7 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
     loadNext();
   }
 
-  function bind(node: HTMLElement, owner: string): void {
+  function bindElement(node: HTMLElement, owner: string): void {
     const peer = node.getAttribute(attribute) ?? "";
     if (peer.length === 0 || peer.length > 200) return;
     const load = createPhotoLoad({ node, peer, owner, fetcher, known, photoless });
@@ -138,12 +138,12 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
   function scan(): void {
     const owner = getOwner();
     takeOwner(owner);
-    for (const photo of photos.values()) if (!isValid(photo)) drop(photo);
+    for (const photo of photos.values()) if (!isValid(photo)) dropPhoto(photo);
     if (!owner || !isActive()) return;
     for (const node of root.querySelectorAll<HTMLElement>(selector)) {
       const photo = photos.get(node);
       if (photo) enqueue(photo);
-      else bind(node, owner);
+      else bindElement(node, owner);
     }
   }
 
@@ -159,7 +159,7 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
   const timers = [setInterval(scan, pauseMs), setInterval(forgetAnswers, photoMs)];
   life.own(() => timers.forEach(clearInterval));
 
-  /** These people have other photos now. */
+  /** Loads the photos of these people anew. */
   function renew(people: ReadonlySet<string>): void {
     for (const peer of people) {
       known.delete(peer);
@@ -182,7 +182,7 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
   }
   life.listen(document, "visibilitychange", startAfresh);
   life.listen(window, "storage", startAfresh);
-  // one's own photo stands in no list of chats
+  // no row of the chat list tells of the reader's own photo
   life.listen(window, "quilba-own-profile-updated", ({ detail }: WindowEventMap["quilba-own-profile-updated"]) => {
     if (detail.kind === "avatar") renew(new Set([detail.owner]));
   });

@@ -1,18 +1,19 @@
 import { reportFault } from "../kit/faults";
+
 export interface PhotoLoadOptions {
   node: HTMLElement;
   peer: string;
   owner: string;
   fetcher: typeof fetch;
-  /** What has just been loaded for other elements, by peer. */
+  /** Photos that were just loaded for other elements, by member. */
   known: Map<string, Blob>;
-  /** Who has none to show. */
+  /** Members who have no photo to show. */
   photoless: Set<string>;
 }
 
 const timeoutMs = 12_000;
 const mostBytes = 3 * 1024 * 1024;
-/** This account may not see a photo of that member. */
+/** Answers that mean that this account may not see a photo of that member. */
 const closed = new Set([401, 403, 404, 410]);
 
 /** The photo of one member on one element: fetched, decoded, and only then laid over what stands there. */
@@ -29,11 +30,11 @@ export function createPhotoLoad({ node, peer, owner, fetcher, known, photoless }
     shownPhoto = null;
   }
 
-  async function show(photo: Blob, isCurrent: () => boolean): Promise<void> {
+  async function showPhoto(photo: Blob, isCurrent: () => boolean): Promise<void> {
     const image = new Image();
     image.alt = "";
     image.setAttribute("aria-hidden", "true");
-    // whoever draws the initials again leaves it there
+    // marks the photo, so that it stays when the initials are drawn again
     image.setAttribute("data-guest", "");
     image.src = URL.createObjectURL(photo);
     try {
@@ -61,7 +62,7 @@ export function createPhotoLoad({ node, peer, owner, fetcher, known, photoless }
     async load(isWanted: () => boolean): Promise<void> {
       if (photoless.has(peer)) return clear();
       const loaded = known.get(peer);
-      if (loaded) return loaded === shownPhoto ? undefined : show(loaded, isWanted);
+      if (loaded) return loaded === shownPhoto ? undefined : showPhoto(loaded, isWanted);
       const own = new AbortController();
       request = own;
       const timer = setTimeout(() => own.abort(), timeoutMs);
@@ -82,7 +83,7 @@ export function createPhotoLoad({ node, peer, owner, fetcher, known, photoless }
         const photo = await response.blob();
         if (!isCurrent() || photo.size > mostBytes) return;
         known.set(peer, photo);
-        await show(photo, isCurrent);
+        await showPhoto(photo, isCurrent);
       } catch (error) {
         reportFault(error);
         // no network: tried again after the pause

@@ -1,7 +1,7 @@
 import { reportFault } from "../kit/faults";
 import type { InboxRow } from "../model/chat-records";
 
-/** The photos of other people. Initials stand there from the start, so the code comes behind the first screen. */
+/** Shows the photos of other people. Initials stand there from the start, so the code is loaded after the first screen. */
 export function createPeerPhotos(getOwner: () => string | null) {
   let loading: Promise<ReturnType<typeof import("./peer-avatars").createPeerAvatars>> | undefined;
 

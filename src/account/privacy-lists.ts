@@ -4,7 +4,7 @@ import { fill, html, type Markup } from "../kit/html";
 import { isRecord, messageOf } from "../kit/records";
 import { head } from "../kit/screen-parts";
 
-/** The own contacts, who see what is published for them, and the blocked people. */
+/** The reader's contacts, who see what he publishes for them, and the people he has blocked. */
 
 interface Member {
   id: string;
@@ -45,7 +45,7 @@ export function openSection(app: App) {
   }
 
   /** Takes somebody off one of the lists. */
-  async function remove(kind: string, { dataset }: HTMLButtonElement): Promise<void> {
+  async function removeMember(kind: string, { dataset }: HTMLButtonElement): Promise<void> {
     const ticket = app.takeTicket();
     await app.api("privacy", { kind, peer: dataset.user, active: false });
     if (ticket.isCurrent()) await privacy();
@@ -70,11 +70,11 @@ export function openSection(app: App) {
         await app.api("privacy", { kind: "blocks", peer, active: true });
         if (confirm.isConnected) dialog.close();
         const { route, chat, chats } = app.state;
-        // nobody shall write into the closed chat with him; a common group stays open
+        // the private chat with him is closed now and makes room for the list; a common group stays open
         const openList = chats.some((row) => row.id === chat && row.peer === peer);
         await app.route(route, { openList });
         app.notice("Пользователь заблокирован");
-        // what the device has of him goes with its next preparation: the line may break before that comes by itself
+        // the next preparation deletes what the device has of him: it runs at once, before the connection may break
         announce(window, "quilba-offline-prepare", { owner: app.getOwner() });
       } catch (error) {
         app.notice(messageOf(error));
@@ -82,5 +82,5 @@ export function openSection(app: App) {
     };
   }
 
-  return { screens: { privacy }, actions: { contact: addContact, block: blockPerson, privacyRemove: remove } };
+  return { screens: { privacy }, actions: { contact: addContact, block: blockPerson, privacyRemove: removeMember } };
 }

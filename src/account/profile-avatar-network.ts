@@ -16,31 +16,31 @@ export function createProfileAvatarNetwork({
   isCurrent,
   fetcher = (url, options) => fetch(url, options),
 }: ProfileAvatarNetworkOptions) {
-  function check(): void {
+  function needCurrent(): void {
     if (!isCurrent(owner)) throw new Error("Аккаунт изменился");
   }
   const headers = { "x-quilba-account": owner };
 
   return {
     async read(): Promise<Blob> {
-      check();
+      needCurrent();
       const response = await fetcher("/api/avatar", {
         headers,
         credentials: "same-origin",
         cache: "no-store",
         signal: AbortSignal.timeout(8_000),
       });
-      check();
+      needCurrent();
       const [type = ""] = (response.headers.get("content-type") ?? "").split(";");
       if (!response.ok || !/^image\/(jpeg|png)$/.test(type.trim())) throw new Error("Фото недоступно");
-      const photo = await readPreviewBody(response, mostPhotoBytes, check);
+      const photo = await readPreviewBody(response, mostPhotoBytes, needCurrent);
       if (!photo) throw new Error("Фото слишком большое");
       return photo;
     },
 
     async save(account: string, photo: Blob): Promise<unknown> {
       if (account !== owner) throw new Error("Аккаунт изменился");
-      check();
+      needCurrent();
       const { response, data } = await requestJson(
         "/api/avatar",
         {
@@ -51,7 +51,7 @@ export function createProfileAvatarNetwork({
         },
         { fetcher, timeoutMs: 20_000 },
       );
-      check();
+      needCurrent();
       if (!response.ok || !isRecord(data) || data.ok !== true) throw new Error("Фото не сохранено");
       return data;
     },

@@ -33,7 +33,7 @@ const invitePolicies: Choices = [
 ];
 const couriers: Choices = [["", "Не выбран"], ...["Пеший", "Авто", "Вело"].map((mode) => [mode, mode] as const)];
 
-const choose = (choices: Choices, current = ""): Markup =>
+const optionsOf = (choices: Choices, current = ""): Markup =>
   html`${choices.map(([value, label]) => html`<option value="${value}"${value === current && html` selected`}>${label}</option>`)}`;
 
 const box = (name: string, value: string, label: string, isChecked: boolean): Markup =>
@@ -43,14 +43,14 @@ const identityFields = ({ nickname, phone_visibility, phone }: PublicIdentity): 
   <legend>Ник и видимость телефона</legend>
   <label>Уникальный ник<input name="nickname" autocomplete="off" required pattern="@?[A-Za-z][A-Za-z0-9_]{2,29}" maxlength="31" autocapitalize="none" spellcheck="false" title="Ник: 3–30 латинских букв, цифр или _. Первая — буква. Можно вводить с @ или без него." placeholder="например, @anna_k" value="${nickname && `@${nickname}`}"></label>
   <p class="hint">Вас можно найти по @нику при входе по почте или телефону. Ник виден участникам QUILBA. Почта для входа не публикуется.</p>
-  <label>Кому показывать подтверждённый телефон<select name="phone_visibility">${choose(phoneVisibilities, phone_visibility)}</select></label>
+  <label>Кому показывать подтверждённый телефон<select name="phone_visibility">${optionsOf(phoneVisibilities, phone_visibility)}</select></label>
   <p class="hint">${phone ? `Подтверждённый телефон: ${phone}` : "Телефон не подтверждён. Добавьте его в разделе «Вход и безопасность», если хотите делиться номером."}</p>
   <button class="secondary" type="button" data-share-my-nick>Скопировать мой ник</button></fieldset>`;
 
 const inviteFields = (p: Partial<OwnProfile>, contacts: Contact[]): Markup => {
   const invited = readInvited(p);
   return html`<fieldset><legend>Кто может приглашать меня в группы и сообщества</legend>
-  <label>Кто может приглашать<select name="invite_policy" aria-label="Кто может приглашать">${choose(invitePolicies, p.invite_policy || "contacts")}</select></label>
+  <label>Кто может приглашать<select name="invite_policy" aria-label="Кто может приглашать">${optionsOf(invitePolicies, p.invite_policy || "contacts")}</select></label>
   <div id="inviteChoices">${
     contacts.length > 0
       ? contacts.map(({ id, name }) => box("invite_allow", id, name, invited.includes(id)))
@@ -59,7 +59,10 @@ const inviteFields = (p: Partial<OwnProfile>, contacts: Contact[]): Markup => {
   <p class="hint">Даже разрешённое приглашение требует вашего принятия. Самостоятельно подавать заявки можно при любом выборе.</p></fieldset>`;
 };
 
-/** The photo and caption come in on top, the territories into their rows. What is null isn't known now. */
+/**
+ * The form of the reader's own profile. Photo and caption are added on top, the territories into their rows. A part that is
+ * null couldn't be read, and is left out.
+ */
 export const profileForm = (
   p: Partial<OwnProfile>,
   identity: PublicIdentity | null,
@@ -82,7 +85,7 @@ export const profileForm = (
   ${contactFields(p)}
   <button class="secondary" type="button" data-communication-peer="*">Звонки и голосовые — общие настройки</button>
   ${contacts && inviteFields(p, contacts)}
-  <label>Способ доставки для роли «Курьер»<select name="courier">${choose(couriers, p.courier)}</select></label>
+  <label>Способ доставки для роли «Курьер»<select name="courier">${optionsOf(couriers, p.courier)}</select></label>
   <label>О себе / какую работу беру<textarea name="bio" autocomplete="off" maxlength="1000" rows="4">${p.bio}</textarea></label>
   <p class="form-error" role="alert"></p>
   <button type="submit">Сохранить профиль</button></form>`;

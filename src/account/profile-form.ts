@@ -40,16 +40,16 @@ export async function openProfileForm(options: ProfileFormOptions): Promise<void
   if (!owner) return;
 
   const isCurrent = (account: string) => app.getOwner() === account;
-  function check(): void {
+  function needSameAccount(): void {
     if (app.getOwner() !== owner) throw new Error("Аккаунт изменился. Откройте профиль заново.");
   }
-  async function bound<Reply>(call: () => Promise<Reply>): Promise<Reply> {
-    check();
+  async function forAccount<Reply>(call: () => Promise<Reply>): Promise<Reply> {
+    needSameAccount();
     const reply = await call();
-    check();
+    needSameAccount();
     return reply;
   }
-  const write = (path: string, body: unknown) => bound(() => app.api(path, body, owner));
+  const write = (path: string, body: unknown) => forAccount(() => app.api(path, body, owner));
   const profileOf = (reply: unknown) =>
     isRecord(reply) && reply.id === owner ? (reply as unknown as CurrentAccount).profile : null;
 
@@ -57,9 +57,9 @@ export async function openProfileForm(options: ProfileFormOptions): Promise<void
   const {
     replies: [account, names, lists],
     isFresh,
-  } = await bound(() => readFormData(app, owner, paths, { fetcher }));
+  } = await forAccount(() => readFormData(app, owner, paths, { fetcher }));
   const profile: Partial<OwnProfile> = profileOf(account) ?? {};
-  // the first profile begins with the server
+  // only the server can tell that there is no profile yet
   if (!isFresh && !profile.name) throw new Error(readFailed);
   const identity = readIdentity(names);
   const markup = profileForm(profile, names ? identity : null, lists ? readContacts(lists) : null);
@@ -75,7 +75,7 @@ export async function openProfileForm(options: ProfileFormOptions): Promise<void
     owner,
     name: profile.name ?? "",
     isCurrent,
-    read: (path) => bound(() => (isFresh ? readFresh(path, owner, { fetcher }) : app.api(path, undefined, owner))),
+    read: (path) => forAccount(() => (isFresh ? readFresh(path, owner, { fetcher }) : app.api(path, undefined, owner))),
     write,
     onSaved: (detail) => announce(window, "quilba-own-profile-updated", detail),
   });
@@ -139,8 +139,8 @@ export async function openProfileForm(options: ProfileFormOptions): Promise<void
     });
     await write("profile", body);
     if (fields.dating_consent) await write("dating", { action: "enable", consent: true });
-    // what was just saved counts more than a line that breaks after the saving
-    const stored = await bound(() => readFresh("me", owner, { fetcher }).catch(orElse(null)));
+    // the profile is saved: when it can't be read back now, what was sent stands for it
+    const stored = await forAccount(() => readFresh("me", owner, { fetcher }).catch(orElse(null)));
     const saved = profileOf(stored) ?? savedProfile(body);
     app.state.me = { id: owner, profile: saved };
     announce(window, "quilba-account-context-changed");

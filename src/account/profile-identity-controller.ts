@@ -41,11 +41,11 @@ export interface ProfileIdentityOptions {
 
 const isSaved = (reply: unknown) => isRecord(reply) && reply.ok === true;
 
-/** Photo, account type and caption of one account: loads them and saves each on its own. What comes late is dropped. */
+/** Photo, account type and caption of one account: loads them and saves each on its own. Late answers are dropped. */
 export function createProfileIdentityController(options: ProfileIdentityOptions) {
   const { owner, isCurrent, onState, onSaved } = options;
   let isClosed = false;
-  /** A photo that was chosen meanwhile wins over the stored one. */
+  /** Goes up when a photo is chosen: the stored one that is still being loaded is then dropped. */
   let photoVersion = 0;
   let reading: Promise<unknown> = Promise.resolve();
   const state: Omit<ProfileIdentityState, "captionLimit"> = {
@@ -61,7 +61,7 @@ export function createProfileIdentityController(options: ProfileIdentityOptions)
 
   const isOpen = () => !isClosed && isCurrent(owner);
 
-  function set(change: Partial<typeof state>): void {
+  function setState(change: Partial<typeof state>): void {
     Object.assign(state, change);
     if (isOpen()) onState({ ...state, captionLimit: profileInformationLimit(state.accountType) });
   }
@@ -71,7 +71,7 @@ export function createProfileIdentityController(options: ProfileIdentityOptions)
       onSaved({ owner, kind });
     } catch (error) {
       reportFault(error);
-      // it is saved all the same
+      // a listener has failed, the saving hasn't
     }
   }
 
@@ -79,7 +79,7 @@ export function createProfileIdentityController(options: ProfileIdentityOptions)
     const version = photoVersion;
     const photo = await options.readAvatar(owner).catch(orElse(null));
     if (!isOpen() || version !== photoVersion) return;
-    set(photo ? { photo } : { message: "Фото не загрузилось. Данные профиля доступны." });
+    setState(photo ? { photo } : { message: "Фото не загрузилось. Данные профиля доступны." });
   }
 
   /** Answers whether there is a photo. */
@@ -87,7 +87,7 @@ export function createProfileIdentityController(options: ProfileIdentityOptions)
     const details = await options.readDetails(owner);
     if (!isOpen()) return false;
     const { caption, accountType, avatar }: Record<string, unknown> = isRecord(details) ? details : {};
-    set({
+    setState({
       caption: String(caption ?? ""),
       accountType: profileAccountType(accountType ?? "personal"),
       ready: true,
@@ -99,16 +99,16 @@ export function createProfileIdentityController(options: ProfileIdentityOptions)
   return {
     async load(): Promise<void> {
       if (!isOpen() || state.loading) return;
-      set({ loading: true, message: "Загружаем профиль…" });
+      setState({ loading: true, message: "Загружаем профиль…" });
       try {
         const details = loadDetails();
         reading = details;
         if (await details) await loadPhoto();
       } catch (error) {
         reportFault(error);
-        set({ message: "Не удалось загрузить сведения. Нажмите «Повторить»." });
+        setState({ message: "Не удалось загрузить сведения. Нажмите «Повторить»." });
       } finally {
-        set({ loading: false });
+        setState({ loading: false });
       }
     },
 
@@ -126,14 +126,14 @@ export function createProfileIdentityController(options: ProfileIdentityOptions)
         accountType = profileAccountType(type);
         caption = validateProfileInformation(value, accountType);
       } catch (error) {
-        set({ message: messageOf(error) });
+        setState({ message: messageOf(error) });
         return false;
       }
-      set({ captionBusy: true, message: "Сохраняем сведения…" });
+      setState({ captionBusy: true, message: "Сохраняем сведения…" });
       const reply = await options.saveCaption(owner, caption, accountType).catch(orElse(null));
       const isDone = isOpen() && isSaved(reply);
-      if (isDone) set({ caption, accountType, message: "Тип аккаунта и сведения сохранены.", captionBusy: false });
-      else set({ message: "Сведения не сохранены. Текст оставлен в форме.", captionBusy: false });
+      if (isDone) setState({ caption, accountType, message: "Тип аккаунта и сведения сохранены.", captionBusy: false });
+      else setState({ message: "Сведения не сохранены. Текст оставлен в форме.", captionBusy: false });
       if (isDone) announce("caption");
       return isDone;
     },
@@ -142,27 +142,27 @@ export function createProfileIdentityController(options: ProfileIdentityOptions)
     async photo(file: Blob | null | undefined): Promise<boolean> {
       if (!isOpen() || !state.ready || state.photoBusy) return false;
       if (!isProfilePhoto(file)) {
-        set({ message: "Выберите JPEG или PNG до 3 МБ." });
+        setState({ message: "Выберите JPEG или PNG до 3 МБ." });
         return false;
       }
       photoVersion += 1;
-      set({ photoBusy: true, message: "" });
+      setState({ photoBusy: true, message: "" });
       try {
         const photo = await options.editPhoto(file);
         if (!photo || !isOpen()) return false;
         if (!isProfilePhoto(photo)) throw new Error("no photo");
-        set({ message: "Сохраняем фото…" });
+        setState({ message: "Сохраняем фото…" });
         if (!isSaved(await options.saveAvatar(owner, photo))) throw new Error("not saved");
         if (!isOpen()) return false;
-        set({ photo, message: "Фото профиля сохранено." });
+        setState({ photo, message: "Фото профиля сохранено." });
         announce("avatar");
         return true;
       } catch (error) {
         reportFault(error);
-        set({ message: "Фото не сохранено. Прежняя фотография остаётся." });
+        setState({ message: "Фото не сохранено. Прежняя фотография остаётся." });
         return false;
       } finally {
-        set({ photoBusy: false });
+        setState({ photoBusy: false });
       }
     },
 

@@ -82,7 +82,7 @@ export function mountProfileIdentityPanel(form: HTMLFormElement, options: Profil
     if (photo) image.src = URL.createObjectURL(photo);
   }
 
-  function draw(next: ProfileIdentityState): void {
+  function drawState(next: ProfileIdentityState): void {
     if (!isAlive()) return;
     state = next;
     const { ready, loading, captionBusy, photoBusy, message } = next;
@@ -110,7 +110,7 @@ export function mountProfileIdentityPanel(form: HTMLFormElement, options: Profil
     saveCaption: (account, text, accountType) => write("account-details", { caption: text, accountType }, account),
     saveAvatar: network.save,
     editPhoto: (file) => editAvatar(file, life),
-    onState: draw,
+    onState: drawState,
     onSaved,
   });
 
@@ -149,7 +149,7 @@ export function mountProfileIdentityPanel(form: HTMLFormElement, options: Profil
 
   return {
     destroy,
-    /** Whoever is faster than a slow line waits: what is stored stands in the fields only then. */
+    /** Saves account type and caption. Waits until they have been read, because only then the fields hold what is stored. */
     async saveInformation(): Promise<boolean> {
       await controller.detailsRead();
       return controller.caption(caption.value, type.value);

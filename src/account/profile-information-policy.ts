@@ -1,6 +1,6 @@
 import { signsOf } from "../kit/signs";
 
-/** What may stand under a name: short for people, longer for a business. Counted as people see it. */
+/** The line of information under a name: short for people, longer for a business. Its length is counted as people see it. */
 
 export type ProfileAccountType = "personal" | "business";
 

@@ -4,5 +4,5 @@ export const mostPhotoBytes = 3 * 1024 * 1024;
 export const isProfilePhoto = (photo: Blob | null | undefined): photo is Blob =>
   !!photo && /^image\/(jpeg|png)$/.test(photo.type) && photo.size > 0 && photo.size <= mostPhotoBytes;
 
-/** In pixels, of the square that is sent. */
+/** The side of the square that is sent, in pixels. */
 export const photoSide = 320;

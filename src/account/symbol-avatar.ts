@@ -21,7 +21,7 @@ export function showSymbolAvatar({ view, tell, submit }: AvatarChoice): void {
   const ground = view.querySelector("input") as HTMLInputElement;
   const choose = view.querySelector("button") as HTMLButtonElement;
 
-  function draw(): void {
+  function drawSymbol(): void {
     const picture = canvas.getContext("2d");
     if (!picture) return;
     picture.fillStyle = ground.value;
@@ -32,9 +32,9 @@ export function showSymbolAvatar({ view, tell, submit }: AvatarChoice): void {
     picture.fillText(symbol.value, 160, 165);
   }
 
-  draw();
-  symbol.onchange = draw;
-  ground.oninput = draw;
+  drawSymbol();
+  symbol.onchange = drawSymbol;
+  ground.oninput = drawSymbol;
   choose.onclick = async () => {
     choose.disabled = true;
     try {

@@ -75,13 +75,13 @@ export function createTerritoryRows(rows: HTMLElement, notice: (text: string) =>
     } else if (button.matches(".remove-territory")) row.remove();
     else button.closest(".district-row")?.remove();
   });
-  // who names a new place works there: without the tick the city would seem lost
+  // a place that was just named is ticked: without the tick the city would seem lost
   rows.addEventListener("input", ({ target }) => {
     const row = target instanceof HTMLInputElement && target.closest(".territory-row");
     if (!row || !target.matches(placeNames) || target.defaultValue || !target.value.trim()) return;
     fieldOf(row, "active").checked = true;
   });
-  // a closed section hides the field that keeps the form from being sent
+  // opens a closed section when a field in it keeps the form from being sent
   rows.addEventListener(
     "invalid",
     ({ target }) => {
@@ -100,7 +100,7 @@ export function createTerritoryRows(rows: HTMLElement, notice: (text: string) =>
       const row = elementOf(territoryRow(territory));
       rows.append(row);
       for (const name of territory.districts) addDistrict(row, name);
-      // old copies are only there to be read
+      // a form with old copies is disabled, and only there to be read
       if (!row.matches(":disabled")) bindTerritory(row);
     },
     read(): ProfileTerritory[] {

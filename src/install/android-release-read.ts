@@ -5,17 +5,17 @@ import { networkRead } from "../worker/network-read";
 
 /** The Android package that the server has now. */
 export interface MobileRelease extends ReleaseState {
-  /** Its path on the own server. */
+  /** The path of the package on the own server. */
   url: string;
-  /** For people. */
+  /** The version as people read it. */
   version: string;
-  /** It orders the releases. */
+  /** The build number, which orders the releases. */
   versionCode: number | string;
   size: number;
   sha256: string;
 }
 
-/** Nothing else is ever offered as the app: no other folder, no other host. */
+/** Only such a path is ever offered as the app: no other folder, no other host. */
 export const isPackagePath = (path: unknown): path is string =>
   typeof path === "string" && /^\/quilba-[a-z0-9.-]+\.apk$/.test(path);
 
@@ -27,7 +27,7 @@ type PackageName = Partial<Pick<MobileRelease, "url" | "sha256">>;
 export const isSamePackage = (one: PackageName, other: PackageName): boolean =>
   one.url === other.url && one.sha256 === other.sha256;
 
-/** The largest that Android knows. */
+/** The largest build number that Android knows. */
 export const maxVersionCode = 2_147_483_647;
 
 function isVersionCode(code: unknown): boolean {
@@ -51,7 +51,7 @@ function isRelease(value: unknown): value is MobileRelease {
   );
 }
 
-/** What the server offers, as it says: for whoever compares it with the installed app before anything is fetched. */
+/** Reads what the server offers, unchecked: callers compare it with the installed app before they fetch anything. */
 export async function readOfferedRelease(): Promise<Partial<MobileRelease> | null> {
   const { response, data } = await requestJson("/mobile-release.json", { cache: "no-store" }, { timeoutMs: 8000 });
   if (!response.ok) throw new Error("Не удалось проверить обновление");
@@ -61,7 +61,7 @@ export async function readOfferedRelease(): Promise<Partial<MobileRelease> | nul
 export interface ReleaseReadOptions {
   origin?: string;
   fetcher?: (request: Request) => Promise<Response>;
-  /** For each of the two requests. */
+  /** The limit for each of the two requests. */
   timeoutMs?: number;
   signal?: AbortSignal;
 }

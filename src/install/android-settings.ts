@@ -46,11 +46,13 @@ export const isNativeDemo = ({ navigator }: Surroundings = window): boolean =>
 export const isDemoUpdateContext = (events: Surroundings = window): boolean =>
   isNativeDemo(events) || (__OPERATOR__.reviewOrigin !== "" && events.location?.origin === __OPERATOR__.reviewOrigin);
 
-/** An update ends the app, and with it a call or a recording; also a call that is put away behind another screen. */
+/**
+ * Whether a call or a recording is running: an update would end it with the app. A call behind another screen counts, too.
+ */
 export const updateMediaBusy = (page = document): boolean =>
   page.querySelector("[data-recording]") !== null || isMediaInUse(page);
 
-/** What comes next would end them. */
+/** Refuses a step that would end a call or a recording. */
 export function refuseDuringMedia(): void {
   if (updateMediaBusy()) throw new Error("Завершите звонок или запись перед обновлением приложения");
 }
@@ -69,7 +71,7 @@ export const nativeUpdateInstallerAvailable = (device = pickDevice()): boolean =
 export const stagedAndroidUpdate = (device = pickDevice()): boolean =>
   device?.prepareAppUpdate !== undefined && device.installPreparedAppUpdate !== undefined;
 
-/** The very package that is offered lies on the phone, fetched and checked. */
+/** Whether the package that is offered lies on the phone, fetched and checked. */
 export function readyAndroidUpdate(release: Pick<MobileRelease, "url" | "sha256">, device = pickDevice()): boolean {
   const { ready, path, sha256 } = readStatus(device);
   return ready === true && path === release.url && sha256 === release.sha256;
@@ -106,7 +108,9 @@ function isNewerName(offered: unknown, installed: unknown): boolean {
   return next !== null && (own === null || compareVersions(next, own) > 0);
 }
 
-/** The codes decide; the names do when one side has no code. */
+/**
+ * Whether the release is newer than the installed app. The build numbers decide, or the names when one side has no number.
+ */
 export function newerAndroidRelease(
   release: Partial<MobileRelease> | null | undefined,
   installed: InstalledAndroidBuild | string,
@@ -120,8 +124,8 @@ export function newerAndroidRelease(
 }
 
 /**
- * Has the shell update itself: true when it has begun, false when it can't. A staged shell fetches the package at the
- * first call and installs it at the next.
+ * Lets the shell update itself: true when that has begun, false when the shell can't do it. A staged shell fetches the
+ * package at the first call and installs it at the next.
  */
 export function androidUpdateAction(path: unknown, device = pickDevice(), sha256?: unknown): boolean {
   if (isDemoUpdateContext()) throw new Error("Обновление рабочего APK из демо отключено");

@@ -43,7 +43,7 @@ function reasonOf(error: unknown, isOnline: boolean): string {
   return messageOf(error, isOnline ? "Не удалось проверить обновление" : "Нет интернета");
 }
 
-/** Fills the page; again when the check is repeated. */
+/** Fills the page. Called again when the check is repeated. */
 export async function prepareAndroidUpdate(options: UpdatePageOptions = {}): Promise<void> {
   const {
     document: page = document,
@@ -55,7 +55,7 @@ export async function prepareAndroidUpdate(options: UpdatePageOptions = {}): Pro
   const part = <Kind extends HTMLElement = HTMLElement>(id: string) => page.getElementById(id) as Kind;
   const link = part<HTMLAnchorElement>("download");
   const transfer = part<HTMLIFrameElement>("transfer");
-  const write = (id: string, text: string) => {
+  const setText = (id: string, text: string) => {
     part(id).textContent = text;
   };
   const hideAndroid = () => {
@@ -71,13 +71,13 @@ export async function prepareAndroidUpdate(options: UpdatePageOptions = {}): Pro
   const isIos = isIosDevice(browser);
   const version = String(askDevice(device, "version") ?? "");
   const unknown = isIos ? "iPhone / iPad: веб-версия QUILBA." : "Версия Android на этом устройстве не определена.";
-  write("installed", version ? `Установленная версия Android: ${version}` : unknown);
+  setText("installed", version ? `Установленная версия Android: ${version}` : unknown);
 
   if (isDemoUpdateContext({ navigator: browser, location: address })) {
     hideAndroid();
-    write("available", "Открыта отдельная демо-версия QUILBA.");
-    write("status", "Демо обновляется отдельной тестовой сборкой. Рабочий APK 2.0 здесь не устанавливается.");
-    write(
+    setText("available", "Открыта отдельная демо-версия QUILBA.");
+    setText("status", "Демо обновляется отдельной тестовой сборкой. Рабочий APK 2.0 здесь не устанавливается.");
+    setText(
       "instructions",
       "Если демо уже установлено, не удаляйте его и не очищайте данные. Следующее обновление демо будет установлено отдельно; веб-интерфейс можно проверить кнопкой выше.",
     );
@@ -86,9 +86,9 @@ export async function prepareAndroidUpdate(options: UpdatePageOptions = {}): Pro
   }
   if (isIos) {
     hideAndroid();
-    write("available", "Веб-версия обновляется при следующем открытии с интернетом.");
-    write("status", "Для проверки нажмите «Проверить обновление веб-версии» выше. Нужен интернет.");
-    write(
+    setText("available", "Веб-версия обновляется при следующем открытии с интернетом.");
+    setText("status", "Для проверки нажмите «Проверить обновление веб-версии» выше. Нужен интернет.");
+    setText(
       "instructions",
       "Для установки: откройте сайт в Safari → Поделиться → На экран «Домой». Данные приложения удалять не нужно.",
     );
@@ -100,10 +100,10 @@ export async function prepareAndroidUpdate(options: UpdatePageOptions = {}): Pro
     if (next && !isSamePackage(next, release)) await prepareAndroidUpdate(options);
   }
 
-  /** Ends with one of the ways that this device has. */
-  function offer(release: MobileRelease): void {
+  /** Offers the release in the way that suits this device, or says why no update is needed. */
+  function offerRelease(release: MobileRelease): void {
     renderReleaseState(part("installed").closest("section"), release);
-    write("available", `Доступная версия Android: ${release.version || "не указана"}`);
+    setText("available", `Доступная версия Android: ${release.version || "не указана"}`);
     link.href = release.url;
     link.download = release.url.slice(1);
     link.hidden = false;
@@ -118,8 +118,8 @@ export async function prepareAndroidUpdate(options: UpdatePageOptions = {}): Pro
         const found = isSame
           ? "Установлена доступная версия Android."
           : "Установленная сборка Android новее доступной.";
-        write("status", `${found} Обновление не требуется.`);
-        write("instructions", "Удалять приложение не нужно. Веб-версию можно проверить кнопкой выше.");
+        setText("status", `${found} Обновление не требуется.`);
+        setText("instructions", "Удалять приложение не нужно. Веб-версию можно проверить кнопкой выше.");
         return;
       }
       if (device) link.textContent = `Обновить QUILBA ${release.version}`;
@@ -128,8 +128,8 @@ export async function prepareAndroidUpdate(options: UpdatePageOptions = {}): Pro
       if (order !== null && order >= 0) {
         link.textContent = "Скачать APK повторно";
         const found = order === 0 ? "совпадает с доступной" : "новее доступной";
-        write("status", `Номер установленной версии ${found}. Автоматическая загрузка не требуется.`);
-        write(
+        setText("status", `Номер установленной версии ${found}. Автоматическая загрузка не требуется.`);
+        setText(
           "instructions",
           "Системный номер сборки не определён. При необходимости можно вручную скачать APK. Приложение удалять не нужно.",
         );
@@ -139,7 +139,7 @@ export async function prepareAndroidUpdate(options: UpdatePageOptions = {}): Pro
 
     if (stagedAndroidUpdate(device)) {
       link.textContent = "Проверить обновление";
-      write("status", `Доступно обновление QUILBA ${release.version}.`);
+      setText("status", `Доступно обновление QUILBA ${release.version}.`);
       link.onclick = (event) => {
         event.preventDefault();
         showAppUpdateDialog(release, { device });
@@ -159,9 +159,9 @@ export async function prepareAndroidUpdate(options: UpdatePageOptions = {}): Pro
     const release = await readRelease();
     if (!isPackagePath(release.url) || !isSha256(release.sha256))
       throw new Error("Не удалось проверить пакет обновления");
-    offer(release);
+    offerRelease(release);
   } catch (error) {
-    write("status", `${reasonOf(error, browser.onLine)}. Приложение пока не обновлено.`);
+    setText("status", `${reasonOf(error, browser.onLine)}. Приложение пока не обновлено.`);
     const retry = page.createElement("button");
     retry.id = "retryAndroidUpdate";
     retry.type = "button";
@@ -170,7 +170,7 @@ export async function prepareAndroidUpdate(options: UpdatePageOptions = {}): Pro
     retry.onclick = () => {
       if (retry.disabled) return;
       retry.disabled = true;
-      write("status", "Повторно проверяем доступную версию…");
+      setText("status", "Повторно проверяем доступную версию…");
       void prepareAndroidUpdate(options);
     };
     part("status").after(retry);

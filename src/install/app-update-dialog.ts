@@ -37,7 +37,7 @@ const findDialog = () => document.querySelector<HTMLDialogElement>("[data-app-up
 const hasChosenFile = (): boolean =>
   [...document.querySelectorAll<HTMLInputElement>('input[type="file"]')].some((field) => field.files?.length);
 
-/** An iPhone has the app from the site: no package has a part in its update. */
+/** The dialog on an iPhone: its app comes from the site, and is updated without a package. */
 function showWebUpdate(): HTMLDialogElement {
   const dialog = openDialog(html`<dialog class="sheet" data-app-update-dialog aria-labelledby="appUpdateTitle">
       <h2 id="appUpdateTitle">Обновить приложение</h2>
@@ -47,7 +47,7 @@ function showWebUpdate(): HTMLDialogElement {
       <button type="button" data-close aria-label="Закрыть">Закрыть</button></dialog>`);
   bindWebUpdate({ isIdle: () => !updateMediaBusy() && !hasChosenFile() });
   const [action] = dialog.getElementsByTagName("button");
-  // a page that has this check already keeps it
+  // `bindWebUpdate` has bound the button where the page can check for updates itself
   if (action && !action.dataset.bound)
     action.onclick = () => {
       dismiss(dialog);
@@ -55,7 +55,7 @@ function showWebUpdate(): HTMLDialogElement {
     };
   const { serviceWorker } = navigator;
   const own = serviceWorker?.controller;
-  // whatever this page still has to load would come from the next release, and not fit
+  // parts that this page loads from now on would come from the next release, and not fit
   const giveWay = () => {
     if (!own || dialog.open || serviceWorker.controller === own) return;
     if (isWriting(document)) setTimeout(giveWay, 5000);
@@ -66,7 +66,7 @@ function showWebUpdate(): HTMLDialogElement {
   return dialog;
 }
 
-/** What the main link says, where it leads and what to expect of it. Without `action` there is nothing to do. */
+/** The main link: its text, where it leads, and what to expect of it. Without `action` there is nothing to do. */
 interface Offer {
   action?: string;
   href?: string;
@@ -141,12 +141,12 @@ export function showAppUpdateDialog(
     explanation.textContent = text;
   };
 
-  function draw(): void {
+  function drawOffer(): void {
     const offer = makeOffer();
     action.hidden = !offer.action;
     action.textContent = offer.action ?? "";
     action.href = offer.href ?? wanted.url;
-    // a package that is gone by now must not put its refusal in the place of the app
+    // as a download, a missing package can't replace the app's page by an error page
     action.toggleAttribute("download", !offer.href);
     explain(offer.explanation);
   }
@@ -185,11 +185,11 @@ export function showAppUpdateDialog(
     showAppUpdateDialog(next, { events, device });
   }
 
-  const follow = ({ detail }: CustomEvent<unknown>) => {
+  const showPhase = ({ detail }: CustomEvent<unknown>) => {
     const phase = isRecord(detail) ? detail.phase : undefined;
     const isDownloading = phase === "downloading";
     if (isDownloading) explain("Скачиваем и проверяем пакет…");
-    else if (phase === "verified") draw();
+    else if (phase === "verified") drawOffer();
     else if (phase === "failed") {
       explain("Не удалось проверить пакет. Повторите попытку.");
       void renew();
@@ -199,15 +199,15 @@ export function showAppUpdateDialog(
     action.ariaDisabled = isDownloading ? "true" : null;
     plate.ariaBusy = action.ariaDisabled;
   };
-  if (isStaged) life.listen(events, "quilba-update-result", follow);
+  if (isStaged) life.listen(events, "quilba-update-result", showPhase);
 
-  draw();
+  drawOffer();
   return dialog;
 }
 
 const confirmedByAndroid = new Set<unknown>(["installer", "installing", "confirmation-required", "install-permission"]);
 
-/** Asks the server first. */
+/** Opens the dialog with the release that the server offers now. */
 export async function openAppUpdateDialog(options: UpdateDialogOptions = {}): Promise<HTMLDialogElement> {
   const { events = window } = options;
   if (isDemoUpdateContext(events))

@@ -13,7 +13,7 @@ async function followPhone(): Promise<void> {
   installUpdateBanner();
 }
 
-/** From a browser's tab to the page that puts the app on the device in hand, or on the next one. */
+/** Adds the menu entry that leads from a browser's tab to the download page. */
 function offerInstallation(menu: Element | null): void {
   if (isNativeApp() || isInstalledWebApp()) return;
   const entry = elementOf(
@@ -26,7 +26,7 @@ function offerInstallation(menu: Element | null): void {
   window.addEventListener("appinstalled", () => entry.remove());
 }
 
-/** Updates on the app page: the menu's way to them, and what the Android app tells by itself. */
+/** Updates on the app page: an entry in the menu and, inside the Android app, what the phone reports by itself. */
 export function openSection({ notice }: App): void {
   const menu = document.querySelector(".header-menu");
   const entry = elementOf(

@@ -36,11 +36,11 @@ interface Words {
   action?: { text: string; href: string; press?: () => void };
 }
 
-/** Where the card is. */
+/** The surroundings of the card. */
 interface Place {
   events: Window;
   device: QuilbaDevice | undefined;
-  /** Of the Android app; "" when nobody knows it. */
+  /** The version of the Android app; "" when it is unknown. */
   version: string;
 }
 
@@ -59,7 +59,7 @@ function isOffer(release: Partial<MobileRelease> | null): release is Partial<Mob
   );
 }
 
-/** Everything but the Android app and a browser's tab: these have no package to look for. */
+/** The words for devices without a package to look for: all but the Android app and a browser's tab. */
 function describeOther({ events, device, version }: Place): Words | null {
   if (!device && shellVersion(events.navigator.userAgent) !== undefined)
     return {
@@ -96,7 +96,7 @@ function describeInstalled({ device, version }: Place, { code }: InstalledAndroi
   return `Установленная версия Android: ${version || `сборка ${code}`}`;
 }
 
-/** For the Android app, and for a browser's tab that leads to it. */
+/** The words for the Android app, and for a browser's tab that leads to it. */
 function describeRelease(place: Place, build: InstalledAndroidBuild, release: Partial<MobileRelease> | null): Words {
   const { events, device, version } = place;
   const installed = describeInstalled(place, build);
@@ -115,7 +115,9 @@ function describeRelease(place: Place, build: InstalledAndroidBuild, release: Pa
   return { installed, available, action: { text, href: "/android-update.html", press } };
 }
 
-/** The files of an installed web app. They take over later: by the card in the chat list, or at the next opening. */
+/**
+ * Checks the files of an installed web app. New ones take over later: by the card in the chat list, or at the next opening.
+ */
 async function checkInterface({ navigator }: Window): Promise<string> {
   try {
     const registration = await navigator.serviceWorker.getRegistration();
@@ -131,7 +133,7 @@ async function checkInterface({ navigator }: Window): Promise<string> {
   }
 }
 
-/** Fills the card in `root` and binds its buttons. It never fails: what went wrong stands in the card. */
+/** Fills the card in `root` and binds its buttons. Never fails: the card itself says what went wrong. */
 export async function mountAppVersionCard(root: HTMLElement, options: VersionCardOptions = {}): Promise<void> {
   const { events = window, isCurrent = () => root.isConnected, readRelease = readOfferedRelease } = options;
   const { device = events.QuilbaDevice } = options;
@@ -149,7 +151,7 @@ export async function mountAppVersionCard(root: HTMLElement, options: VersionCar
       again.disabled = false;
     };
 
-  const show = ({ installed, available, action }: Words) => {
+  const showWords = ({ installed, available, action }: Words) => {
     installedLine.textContent = installed;
     availableLine.textContent = available;
     link.hidden = !action;
@@ -169,24 +171,24 @@ export async function mountAppVersionCard(root: HTMLElement, options: VersionCar
   const version = build.version || shellVersion(events.navigator.userAgent) || "";
   const place = { events, device, version };
   const other = describeOther(place);
-  if (other) return show(other);
+  if (other) return showWords(other);
 
   if (!device && isInstalledWebApp(events)) {
-    const check = async () => {
+    const checkFiles = async () => {
       if (link.ariaDisabled === "true") return;
       link.ariaDisabled = "true";
       const result = await checkInterface(events);
       link.ariaDisabled = null;
       if (isCurrent()) availableLine.textContent = result;
     };
-    return show({
+    return showWords({
       installed: "Установлено веб-приложение QUILBA. Номер APK к нему не относится.",
       available: "Обновляется интерфейс веб-приложения. Установка Android APK создаёт отдельное приложение.",
-      action: { text: "Проверить обновление веб-приложения", href: "#web-update", press: check },
+      action: { text: "Проверить обновление веб-приложения", href: "#web-update", press: checkFiles },
     });
   }
 
-  show({ installed: describeInstalled(place, build), available: "Проверяем доступную версию…" });
+  showWords({ installed: describeInstalled(place, build), available: "Проверяем доступную версию…" });
   const release = await readRelease().catch(orElse(null));
-  if (isCurrent()) show(describeRelease(place, build, release));
+  if (isCurrent()) showWords(describeRelease(place, build, release));
 }

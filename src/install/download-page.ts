@@ -13,7 +13,7 @@ const part = <Kind extends HTMLElement = HTMLElement>(id: string) => document.ge
 
 const moveToTop = (section: HTMLElement) => document.querySelector("main > h1")?.after(section);
 
-/** An iPhone has one way only; the others wait behind a word. */
+/** An iPhone has one way only; those for other devices are folded away. */
 function arrangeForIphone(): void {
   const section = part("ios");
   const button = part("installApp");
@@ -33,7 +33,7 @@ function arrangeForIphone(): void {
   document.querySelector<HTMLElement>(".platforms")?.toggleAttribute("hidden", true);
 }
 
-/** One press, one file: the browser is slow to show that it has begun. */
+/** Makes one file of several presses, because browsers are slow to show that a download has begun. */
 function bindPackageLink(isNative: boolean, check: () => Promise<void>): void {
   const link = part("apk");
   link.onclick = (event) => {
@@ -65,7 +65,7 @@ export function startDownloadPage({ readRelease }: Pick<PackageCheckOptions, "re
   const button = part<HTMLButtonElement>("installApp");
   const status = part("installStatus");
   const help = part("installHelp");
-  const say = (text: string) => {
+  const showStatus = (text: string) => {
     status.textContent = text;
   };
 
@@ -92,7 +92,7 @@ export function startDownloadPage({ readRelease }: Pick<PackageCheckOptions, "re
 
   if (isInstalled) {
     button.hidden = true;
-    say("QUILBA уже открыт как приложение.");
+    showStatus("QUILBA уже открыт как приложение.");
     if (isIos) {
       help.hidden = true;
       part("ios").querySelector("h2")?.replaceChildren("QUILBA на iPhone");
@@ -106,14 +106,15 @@ export function startDownloadPage({ readRelease }: Pick<PackageCheckOptions, "re
   }
   if (isAndroid) {
     moveToTop(part("android"));
-    if (isDemo) say("Открыта демо-версия. Уже установленное приложение обновляется отдельно, без удаления данных.");
-    else if (isNative) say("QUILBA уже установлен. Для проверки версии нажмите «Обновление приложения».");
+    if (isDemo)
+      showStatus("Открыта демо-версия. Уже установленное приложение обновляется отдельно, без удаления данных.");
+    else if (isNative) showStatus("QUILBA уже установлен. Для проверки версии нажмите «Обновление приложения».");
     else
-      say(
+      showStatus(
         "Для Android используйте кнопку загрузки Android-приложения выше. Веб-версия — отдельный способ установки, она может создать дополнительный значок.",
       );
   }
-  // what the address names may stand elsewhere now
+  // the section that the address names may have moved
   if (location.hash) document.getElementById(location.hash.slice(1))?.scrollIntoView();
 
   const workers = isSecureContext ? navigator.serviceWorker : undefined;

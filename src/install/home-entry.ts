@@ -1,4 +1,4 @@
 import { isNativeApp } from "./native-app";
 
-// whoever has the app needs no page that praises it
+// inside the app nobody needs the page that advertises it
 if (isNativeApp()) location.replace("/login?from=android");

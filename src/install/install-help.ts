@@ -4,11 +4,11 @@ export interface InstallHelpOptions {
   navigator: Navigator;
   /** The line that is read aloud. */
   status: HTMLElement;
-  /** What stood here may be meant for another device. */
+  /** The place of the steps. Older ones are replaced: they may be meant for another device. */
   help: HTMLElement;
 }
 
-/** How to install by hand, for whoever has a browser that doesn't offer it. */
+/** Shows how to install by hand, for browsers that don't offer it. */
 export function showInstallHelp({ navigator: browser, status, help }: InstallHelpOptions): void {
   const text = isIosDevice(browser)
     ? "На iPhone и iPad откройте QUILBA в Safari. Нажмите «Поделиться» → «На экран Домой» → «Добавить». Если страница открыта внутри мессенджера, сначала скопируйте ссылку и откройте её в Safari."

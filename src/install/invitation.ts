@@ -10,7 +10,7 @@ const part = <Kind extends HTMLElement = HTMLElement>(id: string) => document.ge
 /** The side of an eye: three of them stand in the corners and tell the camera where the code is. */
 const eye = 7;
 
-/** The eyes are rings with a dot, like the mark. The dots of a row that touch are one stroke. */
+/** The QR code. Its eyes are rings with a dot, like the logo. */
 function drawCode(address: string) {
   const { data, size } = encode(address, { ecc: "M", border: 0 });
   const isEye = (x: number, y: number) => (x < eye && (y < eye || y >= size - eye)) || (x >= size - eye && y < eye);
@@ -28,7 +28,7 @@ function drawCode(address: string) {
 export function mountInvitation(): void {
   const address = new URL("/download.html", location.origin).href;
   const field = part<HTMLInputElement>("inviteLink");
-  const tell = (text: string) => {
+  const showStatus = (text: string) => {
     part("status").textContent = text;
   };
   field.value = address;
@@ -37,11 +37,11 @@ export function mountInvitation(): void {
   part("copy").onclick = async () => {
     try {
       await navigator.clipboard.writeText(address);
-      tell("Ссылка скопирована. Отправьте её другу.");
+      showStatus("Ссылка скопирована. Отправьте её другу.");
     } catch (error) {
       reportFault(error);
       field.select();
-      tell("Выделенная ссылка готова для копирования.");
+      showStatus("Выделенная ссылка готова для копирования.");
     }
   };
 
@@ -52,10 +52,10 @@ export function mountInvitation(): void {
         await navigator.share({ title: "Квилба", text, url: address });
       } else {
         await navigator.clipboard.writeText(address);
-        tell("Ссылка скопирована. Отправьте её другу.");
+        showStatus("Ссылка скопирована. Отправьте её другу.");
       }
     } catch (error) {
-      if (!isAbort(error)) tell("Скопируйте адрес этой страницы и отправьте другу.");
+      if (!isAbort(error)) showStatus("Скопируйте адрес этой страницы и отправьте другу.");
     }
   };
 }

@@ -2,7 +2,7 @@ import { reportFault } from "../kit/faults";
 import { elementsOf, html } from "../kit/html";
 
 export interface IphoneStepsOptions {
-  /** What the steps fold out of, where they do. */
+  /** The button that unfolds the steps, where there is one. */
   button?: HTMLElement;
   status: HTMLElement;
   help: HTMLElement;

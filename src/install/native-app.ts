@@ -1,6 +1,6 @@
 import { reportFault } from "../kit/faults";
 
-/** Where there is nothing left to install. */
+/** Whether the page runs in an installed app: then there is nothing left to install. */
 
 interface Place {
   navigator: { userAgent: string };
@@ -13,7 +13,7 @@ export const isNativeApp = ({ navigator, QuilbaDevice, QuilbaPlugins }: Place = 
   QuilbaDevice?.version !== undefined ||
   QuilbaPlugins !== undefined;
 
-/** It was put on the home screen, or into a window of its own. */
+/** The web app was put on the home screen, or has a window of its own. */
 export function isInstalledWebApp({ matchMedia, navigator }: Window = window): boolean {
   try {
     return matchMedia("(display-mode: standalone)").matches || Reflect.get(navigator, "standalone") === true;
@@ -23,7 +23,7 @@ export function isInstalledWebApp({ matchMedia, navigator }: Window = window): b
   }
 }
 
-/** Takes it off the page, for the eye and for who listens. */
+/** Hides an element, also from screen readers. */
 export function putAway(element: HTMLElement): void {
   element.hidden = true;
   element.ariaHidden = "true";

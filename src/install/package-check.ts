@@ -2,7 +2,7 @@ import { renderReleaseState } from "../offline/release-state";
 import { type MobileRelease, type ReleaseReadOptions, readAndroidRelease } from "./android-release-read";
 
 export interface PackageCheckOptions {
-  /** The app is here already: its package is no use. */
+  /** The page runs inside the app, which needs no package. */
   isNative: boolean;
   isDemo: boolean;
   readRelease?: (options: ReleaseReadOptions) => Promise<MobileRelease>;
@@ -28,10 +28,10 @@ export function createPackageCheck({ isNative, isDemo, readRelease = readAndroid
   retry.onclick = () => void check();
   status.after(retry);
 
-  /** Of the check that may write on the page. */
+  /** The check that may write on the page. */
   let running: AbortController | null = null;
 
-  function show(release: MobileRelease): void {
+  function showRelease(release: MobileRelease): void {
     renderReleaseState(section, release);
     link.href = release.url;
     link.hidden = isNative;
@@ -60,7 +60,7 @@ export function createPackageCheck({ isNative, isDemo, readRelease = readAndroid
         return;
       }
       const release = await readRelease({ origin: location.origin, signal: own.signal });
-      if (running === own) show(release);
+      if (running === own) showRelease(release);
     } catch (error) {
       if (running !== own) return;
       const isLate = error instanceof DOMException && error.name === "TimeoutError";
@@ -71,7 +71,7 @@ export function createPackageCheck({ isNative, isDemo, readRelease = readAndroid
     }
   }
 
-  /** What a check finds after this goes nowhere. */
+  /** Ends a running check and drops its result. */
   function stop(): void {
     running?.abort();
     running = null;

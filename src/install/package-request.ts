@@ -3,22 +3,22 @@ import { messageOf } from "../kit/records";
 import type { MobileRelease } from "./android-release-read";
 import { androidUpdateAction, nativeUpdateInstallerAvailable } from "./android-settings";
 
-/** The package on the update page: it goes to the shell, or into the browser's downloads, and only once. */
+/** Hands the package on the update page to the shell, or to the browser's downloads, and only once. */
 
 export type RequestStore = Pick<Storage, "getItem" | "setItem">;
 
 export interface PackageRequestOptions {
   page: Document;
   device?: QuilbaDevice;
-  /** Remembers for as long as the tab is open what was asked for. */
+  /** Remembers which packages were asked for, as long as the tab is open. */
   storage?: RequestStore;
-  /** Whoever comes from the app has said already that he wants it. */
+  /** The reader comes from the app, where he has already asked for the update. */
   isWantedAtOnce: boolean;
   /** Looks whether the server has another package by now, and then offers that one. */
   renew: () => void;
 }
 
-/** A browser may refuse the storage, or have no room in it: then every visit is the first one. */
+/** Remembers that a package was asked for. Where the browser refuses the storage, every visit counts as the first. */
 function createMark(sha256: string, storage?: RequestStore) {
   const key = `quilba-apk-requested-${sha256}`;
   const attempt = <Result>(work: (store: RequestStore) => Result) => {
@@ -66,7 +66,7 @@ export function offerPackage(
   }
 
   /** True when the download is left to the browser. */
-  function begin(): boolean {
+  function requestPackage(): boolean {
     markRequested();
     return !hasInstaller || !androidUpdateAction(url, device, sha256);
   }
@@ -79,7 +79,7 @@ export function offerPackage(
     }
     if (hasInstaller) event.preventDefault();
     try {
-      begin();
+      requestPackage();
     } catch (error) {
       isRequested = false;
       link.textContent = words;
@@ -103,5 +103,5 @@ export function offerPackage(
     status.textContent =
       "Обновление уже запрашивали. Проверьте установщик Android или «Загрузки». Если загрузка не удалась, выберите повторную попытку ниже.";
   } else if (!isWantedAtOnce) status.textContent = `Доступна Android ${version}.`;
-  else if (begin()) (page.getElementById("transfer") as HTMLIFrameElement).src = url;
+  else if (requestPackage()) (page.getElementById("transfer") as HTMLIFrameElement).src = url;
 }

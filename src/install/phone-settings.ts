@@ -37,16 +37,16 @@ export function installAutomaticUpdateSetting({
   let late: ReturnType<typeof setTimeout> | undefined;
 
   /** The box shows what the phone has, whatever was pressed. */
-  function refresh(text?: string): void {
+  function showSetting(text?: string): void {
     const isOn = askDevice(device, "automaticUpdatesEnabled");
     checkbox.checked = isOn === true;
     checkbox.disabled = isOn === undefined;
     status.textContent = text ?? (isOn === undefined ? "Не удалось прочитать настройку" : "");
   }
 
-  function end(text: string): void {
+  function endSaving(text: string): void {
     clearTimeout(late);
-    refresh(text);
+    showSetting(text);
   }
 
   checkbox.onchange = () => {
@@ -54,24 +54,24 @@ export function installAutomaticUpdateSetting({
     checkbox.disabled = true;
     status.textContent = "Сохраняем…";
     clearTimeout(late);
-    late = setTimeout(refresh, 5000, "Проверьте сохранение настройки");
+    late = setTimeout(showSetting, 5000, "Проверьте сохранение настройки");
     try {
       device.setAutomaticUpdatesEnabled?.(isOn);
     } catch {
-      end(notSaved);
+      endSaving(notSaved);
     }
   };
   events.addEventListener("quilba-automatic-updates-result", ({ detail }) =>
-    end(isRecord(detail) && detail.saved === true ? "Сохранено" : notSaved),
+    endSaving(isRecord(detail) && detail.saved === true ? "Сохранено" : notSaved),
   );
-  onReturn(page, refresh);
+  onReturn(page, showSetting);
 
-  refresh();
+  showSetting();
   menu.append(entry);
   return { checkbox, status };
 }
 
-/** For shells that can ask Android for the permission. */
+/** Adds the settings in shells that can ask Android for the permission. */
 export function installPhoneNotificationSettings(options: PhoneSettingsOptions = {}): void {
   const { document: page = document, events = window } = options;
   const { device = events.QuilbaDevice } = options;
@@ -86,7 +86,7 @@ export function installPhoneNotificationSettings(options: PhoneSettingsOptions =
   let late: ReturnType<typeof setTimeout> | undefined;
   const isAllowed = () => askDevice(device, "notificationsAllowed") === true;
 
-  function refresh(): void {
+  function showPermission(): void {
     clearTimeout(late);
     button.textContent = isAllowed() ? "Настройки уведомлений Android" : "Разрешить уведомления Android";
     button.disabled = false;
@@ -94,18 +94,18 @@ export function installPhoneNotificationSettings(options: PhoneSettingsOptions =
 
   button.onclick = () => {
     button.disabled = true;
-    late = setTimeout(refresh, 20_000);
+    late = setTimeout(showPermission, 20_000);
     try {
       if (isAllowed() && device.openNotificationSettings) device.openNotificationSettings();
       else device.requestNotifications?.();
     } catch (error) {
       reportFault(error);
-      refresh();
+      showPermission();
     }
   };
-  events.addEventListener("quilba-notifications-result", refresh);
-  onReturn(page, refresh);
+  events.addEventListener("quilba-notifications-result", showPermission);
+  onReturn(page, showPermission);
 
-  refresh();
+  showPermission();
   menu.append(button);
 }

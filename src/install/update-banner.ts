@@ -29,7 +29,7 @@ export interface UpdateBanner {
   destroy(): void;
 }
 
-/** While these last, nobody can press the button. An end that the shell never reports is looked for after a while. */
+/** The phases during which the button is disabled. `recover` ends one whose end the shell never reports. */
 const working = new Map<unknown, string>([
   ["downloading", "Загружаем и проверяем обновление Android…"],
   ["installing", "Android устанавливает обновление…"],
@@ -48,7 +48,7 @@ const waiting = new Map<unknown, string>([
   ["failed", "Не удалось скачать или проверить обновление. Повторите попытку."],
 ]);
 
-/** What the card says of these is newer than any offer. */
+/** The phases whose text stays when the server offers the release again. */
 const lasting = new Set<unknown>([
   "downloading",
   "installing",
@@ -60,7 +60,7 @@ const lasting = new Set<unknown>([
 const patienceMs = 180_000;
 const pauseMs = 60_000;
 
-/** Out of the chat list the card is out of the page, too. */
+/** The pages that have a card. It can't be looked for in the page, which holds it only while the chat list is shown. */
 const installed = new WeakSet<Document>();
 
 export function installUpdateBanner({
@@ -87,15 +87,15 @@ export function installUpdateBanner({
   let patience: ReturnType<typeof setTimeout> | undefined;
   let acknowledged = 0;
 
-  function show(text: string, isPressable = true): void {
-    // each change is read out
+  function showCard(text: string, isPressable = true): void {
+    // a screen reader reads every change aloud
     if (label.textContent !== text) label.textContent = text;
     button.disabled = !isPressable;
     observer.observe(page, { childList: true, subtree: true });
     placeChatUpdateCard(card, page);
   }
 
-  function hide(): void {
+  function hideCard(): void {
     observer.disconnect();
     card.remove();
   }
@@ -122,7 +122,7 @@ export function installUpdateBanner({
     readInstalled();
     try {
       const offered = await readRelease();
-      if (!life.ended) offer(offered);
+      if (!life.ended) offerRelease(offered);
     } catch (error) {
       reportFault(error);
       // the next return to the page, or the next minute, asks again
@@ -131,16 +131,18 @@ export function installUpdateBanner({
     }
   }
 
-  function offer(offered: Partial<MobileRelease> | null): void {
+  function offerRelease(offered: Partial<MobileRelease> | null): void {
     const build = readInstalled();
     release = offered;
     if (!newerAndroidRelease(release, build)) {
       endWork();
-      hide();
+      hideCard();
     } else if (!lasting.has(phase)) {
       const { url = "", sha256 = "", version } = release ?? {};
       const isReady = readyAndroidUpdate({ url, sha256 }, device);
-      show(isReady ? `Исправление QUILBA ${version} скачано и проверено.` : `Доступно обновление QUILBA ${version}`);
+      showCard(
+        isReady ? `Исправление QUILBA ${version} скачано и проверено.` : `Доступно обновление QUILBA ${version}`,
+      );
     }
   }
 
@@ -150,22 +152,22 @@ export function installUpdateBanner({
     const build = readInstalled();
     if (!release) return;
     if (newerAndroidRelease(release, build))
-      show("Установка ещё не подтверждена Android. Проверьте системное окно или повторите обновление.");
-    else hide();
+      showCard("Установка ещё не подтверждена Android. Проверьте системное окно или повторите обновление.");
+    else hideCard();
   }
 
-  function finish(): void {
+  function finishUpdate(): void {
     endWork();
     const build = readInstalled();
-    if (release && !newerAndroidRelease(release, build)) hide();
-    else if (!build.completedCode) show("Установка ещё не подтверждена Android.");
+    if (release && !newerAndroidRelease(release, build)) hideCard();
+    else if (!build.completedCode) showCard("Установка ещё не подтверждена Android.");
     void check();
   }
 
-  function follow({ detail }: CustomEvent<unknown>): void {
+  function showPhase({ detail }: CustomEvent<unknown>): void {
     const next = isRecord(detail) ? detail.phase : undefined;
     const text = working.get(next) ?? waiting.get(next);
-    if (next === "updated") finish();
+    if (next === "updated") finishUpdate();
     if (!text) return;
     endWork();
     phase = next;
@@ -173,10 +175,10 @@ export function installUpdateBanner({
       workingSince = Date.now();
       patience = setTimeout(recover, patienceMs);
     }
-    show(text, !working.has(next));
+    showCard(text, !working.has(next));
   }
 
-  function refresh(): void {
+  function checkAgain(): void {
     if (page.hidden) return;
     recover();
     void check();
@@ -186,16 +188,16 @@ export function installUpdateBanner({
     try {
       if (release) showAppUpdateDialog(release, { events, device });
     } catch (error) {
-      show(messageOf(error));
+      showCard(messageOf(error));
     }
   };
   life.own(() => installed.delete(page));
-  life.own(hide);
+  life.own(hideCard);
   life.own(endWork);
-  life.listen(events, "quilba-update-result", follow);
-  life.listen(events, ["online", "quilba-online", "focus"], refresh);
-  life.listen(page, "visibilitychange", refresh);
-  const timer = setInterval(refresh, pauseMs);
+  life.listen(events, "quilba-update-result", showPhase);
+  life.listen(events, ["online", "quilba-online", "focus"], checkAgain);
+  life.listen(page, "visibilitychange", checkAgain);
+  const timer = setInterval(checkAgain, pauseMs);
   life.own(() => clearInterval(timer));
   void check();
   return { check, destroy: life.end };
