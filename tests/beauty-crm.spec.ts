@@ -77,6 +77,24 @@ test("whoever leaves the journal open over New Year finds the new day marked in 
   await expect(page.locator("#month")).toHaveValue("2027-01");
 });
 
+test("a month that is chosen while the branch of the address is looked up stays chosen", async ({ page, service }) => {
+  let answer = () => {};
+  const chosen = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  await page.route("**/api/beauty-business/details?*", async (route) => {
+    await chosen;
+    await route.continue();
+  });
+  const lookUp = page.waitForRequest("**/api/beauty-business/details?*");
+  await page.goto(`${service.address}/beauty-crm.html?business=salon&branch=mira`);
+  await lookUp;
+  await page.locator("#month").fill("2031-01");
+  answer();
+  await expect(page.locator("#branch")).toHaveValue("mira");
+  await expect(page.locator("#month")).toHaveValue("2031-01");
+});
+
 test("a client whose answer was lost is one client, and a changed text becomes another", async ({ page, service }) => {
   const network = await openFaultyNetwork(service);
   await openClients(page, network);

@@ -282,7 +282,9 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
     if (organisations.every(({ id }) => id !== chosen.business)) {
       const named = organisations.find(({ id }) => id === address.get("business")) ?? organisations[0];
       const business = named?.id ?? "";
-      chosen = { ...chosen, business, branch: business && (await findBranch(business)) };
+      const branch = business && (await findBranch(business));
+      // the month may have been chosen meanwhile
+      chosen = { ...chosen, business, branch };
       endEditing();
     }
     await refreshPlace();
