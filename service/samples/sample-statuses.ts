@@ -1,3 +1,4 @@
+import { statusEnd } from "../../src/model/status-life";
 import type { Service } from "../service";
 import { addSampleFile, type SampleFile } from "./sample-files";
 
@@ -20,8 +21,6 @@ const statuses: {
   },
 ];
 
-const dayMs = 86_400_000;
-
 export function publishSampleStatuses(service: Service): void {
   const { one, run, atomic, now } = service;
   if (!one("select 1 from accounts where id = 'sample-marina'")) return;
@@ -30,7 +29,7 @@ export function publishSampleStatuses(service: Service): void {
       const id = `sample-status-${index + 1}`;
       const created = now() - ago * 60_000;
       // updates the old row, to keep its likes and comments
-      if (run("update posts set created = ?, expires = ? where id = ?", created, created + dayMs, id)) continue;
+      if (run("update posts set created = ?, expires = ? where id = ?", created, statusEnd(created), id)) continue;
       const owner = `sample-${author}`;
       const media = file ? addSampleFile(service, owner, file) : null;
       run(
@@ -40,7 +39,7 @@ export function publishSampleStatuses(service: Service): void {
         text,
         media,
         created,
-        created + dayMs,
+        statusEnd(created),
         owner,
       );
     }

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
 import { longestPost } from "../../src/model/longest-texts";
+import { statusDays, statusEnd } from "../../src/model/status-life";
 import { choiceOf, idOf, neededText, numberOf, pointOf, readBody, textOf } from "../body";
 import { fold } from "../matches";
 import { once } from "../once";
@@ -176,7 +177,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       );
       if ((today?.count ?? 0) >= storiesADay)
         throw new Refusal(422, `За сутки можно опубликовать ${storiesADay} Stories. Повторите позже.`);
-      expires = now() + Number(choiceOf(String(form.duration ?? 1), ["1", "3"])) * dayMs;
+      expires = statusEnd(now(), choiceOf(String(form.duration ?? 1), statusDays));
     }
     const post = {
       id,

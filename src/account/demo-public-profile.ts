@@ -1,6 +1,7 @@
 import type { ApiCallOptions, App } from "../app/app";
 import { closeWhenGone, openDialog } from "../kit/dialogs";
 import { fill, html, type Markup } from "../kit/html";
+import { money } from "../kit/money";
 import { isRecord, messageOf, recordsOf, statusOf } from "../kit/records";
 import { type PublicPerson, readPeople } from "../model/person";
 
@@ -56,10 +57,11 @@ export function publicContactModel(
   };
 }
 
-const money = (price: unknown): string => {
+/** What is no number is shown as it came. */
+function priceLabel(price: unknown): string {
   const amount = text(price);
-  return amount && `${Number.isFinite(Number(amount)) ? Number(amount).toLocaleString("ru-RU") : amount} ₽`;
-};
+  return amount && (Number.isFinite(Number(amount)) ? money(Number(amount)) : `${amount} ₽`);
+}
 
 const section = (title: string, lines: string[]): Markup =>
   html`<section><h3>${title}</h3>${
@@ -83,11 +85,11 @@ const profile = (shown: PublicContactModel, isPartMissing: boolean): Markup => h
   }
   ${section(
     "Объявления",
-    shown.listings.map(({ title, price }) => joined(title, money(price))),
+    shown.listings.map(({ title, price }) => joined(title, priceLabel(price))),
   )}
   ${section(
     "Услуги и прайс",
-    shown.services.map(({ title, price, business_title }) => joined(title, money(price), business_title)),
+    shown.services.map(({ title, price, business_title }) => joined(title, priceLabel(price), business_title)),
   )}
   ${section(
     "Публикации",

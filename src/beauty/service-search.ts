@@ -1,3 +1,4 @@
+import { currentPosition } from "../kit/device-position";
 import { money } from "../kit/money";
 import type { OwnPlace } from "./booking-records";
 
@@ -35,18 +36,17 @@ function readPrices({ budget = "", price_tolerance = "", price_mode }: Record<st
   };
 }
 
-const geolocation = { timeout: 10_000, maximumAge: 60_000 };
+const locationWishes = {
+  timeout: 10_000,
+  maximumAge: 60_000,
+  missing: "Определение местоположения недоступно",
+  failed: "Не удалось получить местоположение. Выберите точку вручную.",
+};
 
 /** Where the device is now. */
-export async function locate(places: Geolocation | undefined = navigator.geolocation): Promise<Point> {
-  if (!places) throw new Error("Определение местоположения недоступно");
-  return new Promise((resolve, reject) => {
-    places.getCurrentPosition(
-      ({ coords: { latitude: lat, longitude: lng } }) => resolve({ lat, lng }),
-      () => reject(new Error("Не удалось получить местоположение. Выберите точку вручную.")),
-      geolocation,
-    );
-  });
+export async function locate(places?: Geolocation): Promise<Point> {
+  const { latitude: lat, longitude: lng } = (await currentPosition(locationWishes, places)).coords;
+  return { lat, lng };
 }
 
 function readDegrees(text = "", most: number): number | null {

@@ -1,3 +1,4 @@
+import { followPosition } from "../kit/device-position";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { isRecord, statusOf } from "../kit/records";
 import type { LiveLocationSharing } from "./live-location-records";
@@ -68,6 +69,7 @@ export interface LiveLocationTrackerOptions {
 }
 
 const closed = new Set([403, 404, 409, 410]);
+const unavailable = "Геолокация недоступна";
 
 function pointOf({ coords: { latitude: lat, longitude: lng, accuracy } }: GeolocationPosition): Point | null {
   const isPlace = Number.isFinite(lat) && Number.isFinite(lng) && Math.abs(lat) <= 90 && Math.abs(lng) <= 180;
@@ -134,7 +136,14 @@ export function createLiveLocationTracker({
     const expiry = schedule(() => finish(tracked, "ended"), Math.max(0, endsAt - now()));
     life.own(() => unschedule(expiry));
     life.own(() => unschedule(tracked.timer));
-    const id = geolocation.watchPosition(
+    const stop = followPosition(
+      {
+        enableHighAccuracy: true,
+        maximumAge: 10_000,
+        timeout: 15_000,
+        missing: unavailable,
+        failed: "Не удаётся определить точку. Проверьте разрешение и сигнал геолокации.",
+      },
       (position) => {
         if (!isValid(tracked)) return finish(tracked);
         const point = pointOf(position);
@@ -142,20 +151,19 @@ export function createLiveLocationTracker({
         tracked.pending = point;
         queue(tracked);
       },
-      () => {
-        const error = "Не удаётся определить точку. Проверьте разрешение и сигнал геолокации.";
+      (error) => {
         if (isValid(tracked)) report(tracked, "permission-or-signal", error);
       },
-      { enableHighAccuracy: true, maximumAge: 10_000, timeout: 15_000 },
+      geolocation,
     );
-    life.own(() => geolocation.clearWatch(id));
+    life.own(stop);
   }
 
   return {
     track({ id, owner, endsAt, sequence = 0, active }: LiveLocationSharing, account: string): void {
       if (!active || owner !== account || !isOwner(owner) || endsAt <= now())
         throw new Error("Трансляция завершена или аккаунт изменился");
-      if (!geolocation?.watchPosition) throw new Error("Геолокация недоступна");
+      if (!geolocation?.watchPosition) throw new Error(unavailable);
       const old = sharings.get(id);
       if (old && isValid(old)) return;
       if (old) finish(old);

@@ -1,6 +1,7 @@
 import type { App } from "../app/app";
 import { sendingFailure } from "../forms/form-draft";
 import { withDeadline } from "../kit/deadline";
+import { currentPosition } from "../kit/device-position";
 import { reportFault, unheard } from "../kit/faults";
 import { readFresh } from "../kit/fresh-read";
 import { uuid } from "../kit/ids";
@@ -22,16 +23,14 @@ const restoreMs = 15_000;
 const fixMs = 15_000;
 
 /** The current position of the device. */
-async function findPlace({ geolocation }: Navigator): Promise<GeolocationCoordinates> {
-  if (!geolocation) throw new Error("Геолокация недоступна");
-  const options = { enableHighAccuracy: true, maximumAge: 10_000, timeout: 12_000 };
+async function findPlace(): Promise<GeolocationCoordinates> {
   const fix = () =>
-    new Promise<GeolocationPosition>((resolve, reject) => {
-      geolocation.getCurrentPosition(
-        resolve,
-        () => reject(new Error("Не удалось получить местоположение. Проверьте разрешения.")),
-        options,
-      );
+    currentPosition({
+      enableHighAccuracy: true,
+      maximumAge: 10_000,
+      timeout: 12_000,
+      missing: "Геолокация недоступна",
+      failed: "Не удалось получить местоположение. Проверьте разрешения.",
     });
   const late = () => new Error("Не удалось определить точку. Проверьте разрешение геолокации.");
   return (await withDeadline(fixMs, fix, late)).coords;
@@ -101,7 +100,7 @@ function createLiveSharing(app: App) {
   }
 
   async function start(id: string, address: ChatAddress, hours: number, isCurrent: () => boolean): Promise<void> {
-    const { latitude: lat, longitude: lng, accuracy } = await findPlace(navigator);
+    const { latitude: lat, longitude: lng, accuracy } = await findPlace();
     if (!isCurrent()) return;
     const identity = await ensure();
     const input = { id, ...address, hours, lat, lng, accuracy };

@@ -7,7 +7,10 @@ export function money(rubles: number): string {
   return `${inThousands(whole)}${part ? `,${part}` : ""} ₽`;
 }
 
-/** "1 234,50 ₽" */
+/** The price of something, from whole kopecks: "60 ₽". */
+export const priceOf = (amount: number): string => money(amount / 100);
+
+/** A sum in a bill or a report shows its kopecks always: "1 234,50 ₽" */
 export function kopecks(amount: number): string {
   const whole = inThousands(String(Math.trunc(Math.abs(amount) / 100)));
   return `${amount < 0 ? "-" : ""}${whole},${String(Math.abs(amount) % 100).padStart(2, "0")}\u00A0₽`;

@@ -3,13 +3,13 @@ import { openDialog } from "../kit/dialogs";
 import { orElse } from "../kit/faults";
 import { elementOf, html } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
-import { money } from "../kit/money";
+import { priceOf } from "../kit/money";
 import { messageOf, recordsOf } from "../kit/records";
 import { hotlinePlacementAt, hotlinePolicy, isTime } from "./hotline-policy";
 
 /** The hot line on the screen: the advertisement of the moment, or the offer to place one. */
 
-const price = money(hotlinePolicy.priceKopeks / 100);
+const price = priceOf(hotlinePolicy.priceKopeks);
 
 const line = html`<section class="hotline" aria-label="${hotlinePolicy.name}"><small>${hotlinePolicy.name}</small><button type="button"><b></b><span></span></button><button class="icon-only" type="button"></button></section>`;
 

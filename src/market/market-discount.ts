@@ -4,7 +4,7 @@ import { openDialog } from "../kit/dialogs";
 import { counted } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
 import { loadStyle } from "../kit/load-style";
-import { money } from "../kit/money";
+import { priceOf } from "../kit/money";
 import { onDemand } from "../kit/on-demand";
 import { isRecord } from "../kit/records";
 import { failureText, readFailed } from "../kit/request-json";
@@ -15,11 +15,9 @@ import type { DiscountQuote } from "./discount-quote";
 
 export const audienceLabel = (count: number): string => counted(count, ["получатель", "получателя", "получателей"]);
 
-const sum = (kopeks: number): string => money(kopeks / 100);
-
 const preview = (title: string, quote: DiscountQuote): Markup => html`<h3>Предпросмотр уведомления</h3>
-  <p class="preview">Продавец предлагает скидку на «${title}»: было ${sum(quote.priceKopeks)}, стало <b>${sum(quote.newPriceKopeks)}</b>. Экономия ${sum(quote.discountKopeks)}. Откройте объявление и напишите продавцу в QUILBA.</p>
-  <b class="total">${audienceLabel(quote.recipients)} × 50 ₽ = ${sum(quote.totalKopeks)}</b>
+  <p class="preview">Продавец предлагает скидку на «${title}»: было ${priceOf(quote.priceKopeks)}, стало <b>${priceOf(quote.newPriceKopeks)}</b>. Экономия ${priceOf(quote.discountKopeks)}. Откройте объявление и напишите продавцу в QUILBA.</p>
+  <b class="total">${audienceLabel(quote.recipients)} × 50 ₽ = ${priceOf(quote.totalKopeks)}</b>
   <p>${
     quote.recipients > 0
       ? "Расчёт готов. Оплата рассылок пока не подключена; уведомления не отправлены."

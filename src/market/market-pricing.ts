@@ -2,14 +2,14 @@ import { beautyPricingSummary } from "../forms/beauty-pricing-summary";
 import { openDialog } from "../kit/dialogs";
 import { html } from "../kit/html";
 import { loadStyle } from "../kit/load-style";
-import { money } from "../kit/money";
+import { priceOf } from "../kit/money";
 import { onDemand } from "../kit/on-demand";
 import { marketPricingPolicy as policy } from "./market-price-policy";
 
 /** «Тарифы QUILBA»: what a placement will cost once payments are there. */
 
 /** A sum that doesn't break over two lines. */
-const sum = (kopeks: number): string => money(kopeks / 100).replace(" ", "\u00A0");
+const sum = (kopeks: number): string => priceOf(kopeks).replace(" ", "\u00A0");
 const { privatePlacementKopeks: own, propertyPlacementKopeks: property, beautyFeaturedKopeks: featured } = policy;
 
 const priceList: readonly [title: string, ...terms: string[]][] = [

@@ -10,6 +10,8 @@ const geolocation = {
     answer = { give, refuse: refuse ?? (() => undefined) };
   },
 };
+/** The view hears of a position a moment after the device has given it. */
+const settled = () => new Promise((done) => setTimeout(done));
 const status = () => root.querySelector("[role=status]")?.textContent;
 const button = (words: string) =>
   [...root.querySelectorAll("button")].find(({ textContent }) => textContent === words) as HTMLButtonElement;
@@ -36,7 +38,7 @@ test.each([{ lat: 90.5, lng: 0 }, { lat: 0, lng: 180.1 }, { lat: 1 }, { lat: Num
   (point) => expect(() => locationDraft(point)).toThrow("Выберите корректную точку на карте"),
 );
 
-test("the own place is found after a second try, and goes into the message when it is wanted", () => {
+test("the own place is found after a second try, and goes into the message when it is wanted", async () => {
   open();
   const add = button("Прикрепить выбранную точку");
   const here = button("Текущее местоположение");
@@ -44,19 +46,22 @@ test("the own place is found after a second try, and goes into the message when 
   here.click();
   expect(here.disabled).toBe(true);
   answer.refuse({ code: 3 } as GeolocationPositionError);
+  await settled();
   expect([status(), here.disabled]).toEqual([geolocationFailure({ code: 3 }), false]);
   here.click();
   answer.give(at(55.7558));
+  await settled();
   add.click();
   expect(append.mock.calls).toEqual([[locationDraft({ lat: 55.7558, lng: 37.6176 })]]);
 });
 
-test("a place that is found after the view has closed changes nothing", () => {
+test("a place that is found after the view has closed changes nothing", async () => {
   const close = open();
   button("Текущее местоположение").click();
   const before = root.innerHTML;
   close();
   answer.give(at(55));
+  await settled();
   expect(root.innerHTML).toBe(before);
 });
 

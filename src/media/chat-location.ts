@@ -1,3 +1,4 @@
+import { currentPosition } from "../kit/device-position";
 import { elementOf, fill, html } from "../kit/html";
 import { isRecord, messageOf } from "../kit/records";
 import { isMapPoint, locationDraft, type MapPoint } from "./map-point";
@@ -22,6 +23,14 @@ const failures: Record<number, string> = {
 export const geolocationFailure = ({ code }: Pick<GeolocationPositionError, "code">): string =>
   failures[code] ?? "Местоположение не получено. Повторите попытку или выберите точку на карте.";
 
+const locationWishes = {
+  enableHighAccuracy: true,
+  timeout: 12_000,
+  maximumAge: 30_000,
+  missing: "Геолокация недоступна на этом устройстве",
+  failed: geolocationFailure,
+};
+
 const view = html`<h3>Местоположение</h3>
   <p class="hint">Отправьте текущую точку или выберите другую на карте. Ссылка сначала добавится в черновик.</p>
   <div><button class="choice" type="button" data-icon="locate" data-here>Текущее местоположение</button><button class="choice" type="button" data-icon="map" data-map>Выбрать на карте Яндекса</button></div>
@@ -35,7 +44,7 @@ const dot = () => elementOf(html`<span class="place-point" role="img" aria-label
 /** Lets the user choose a place for a message. Returns a function that closes the view. */
 export function mountChatLocation(
   root: HTMLElement,
-  { api, append, shareLive, isCurrent = () => true, geolocation = navigator.geolocation }: ChatLocationOptions,
+  { api, append, shareLive, isCurrent = () => true, geolocation }: ChatLocationOptions,
 ): () => void {
   fill(root, view);
   const part = <Kind extends HTMLElement = HTMLButtonElement>(selector: string) => root.querySelector(selector) as Kind;
@@ -57,26 +66,21 @@ export function mountChatLocation(
     shown?.mark([lng, lat]);
   }
 
-  function take({ coords: { latitude: lat, longitude: lng } }: GeolocationPosition): void {
+  here.onclick = async () => {
     if (!isOpen()) return;
-    here.disabled = false;
-    tell("Точка получена. Проверьте её перед прикреплением.");
-    choose({ lat, lng });
-    shown?.map.setLocation({ center: [lng, lat], zoom: 16 });
-  }
-
-  function fail(error: GeolocationPositionError): void {
-    if (!isOpen()) return;
-    here.disabled = false;
-    tell(geolocationFailure(error));
-  }
-
-  here.onclick = () => {
-    if (!isOpen()) return;
-    if (!geolocation) return tell("Геолокация недоступна на этом устройстве");
     here.disabled = true;
     tell("Определяем местоположение…");
-    geolocation.getCurrentPosition(take, fail, { enableHighAccuracy: true, timeout: 12_000, maximumAge: 30_000 });
+    try {
+      const { latitude: lat, longitude: lng } = (await currentPosition(locationWishes, geolocation)).coords;
+      if (!isOpen()) return;
+      tell("Точка получена. Проверьте её перед прикреплением.");
+      choose({ lat, lng });
+      shown?.map.setLocation({ center: [lng, lat], zoom: 16 });
+    } catch (error) {
+      if (isOpen()) tell(messageOf(error));
+    } finally {
+      if (isOpen()) here.disabled = false;
+    }
   };
 
   async function showMap(): Promise<void> {

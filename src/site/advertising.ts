@@ -1,3 +1,4 @@
+import { priceOf } from "../kit/money";
 import { messageOf } from "../kit/records";
 import { advertisingQuote } from "./advertising-quote";
 
@@ -13,8 +14,7 @@ function lineOf(format: string): string {
       days: Number(part("days").value),
       durationSeconds: Number(part("duration").value),
     });
-    const total = (quote.totalKopecks / 100).toLocaleString("ru-RU");
-    return `Итого: ${total} ₽ · ${quote.days} суток по ${quote.dailyKopecks / 100} ₽ за 24 часа`;
+    return `Итого: ${priceOf(quote.totalKopecks)} · ${quote.days} суток по ${priceOf(quote.dailyKopecks)} за 24 часа`;
   } catch (error) {
     return messageOf(error);
   }

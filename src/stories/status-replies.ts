@@ -2,15 +2,13 @@ import type { App } from "../app/app";
 import { isId } from "../kit/ids";
 import type { Lifetime } from "../kit/lifetime";
 import { isRecord } from "../kit/records";
+import { longestStatusLifeMs } from "../model/status-life";
 import * as offlineStore from "../store/offline-store";
 import type { FeedPost } from "./feed-post";
 import { createStatusReplyAttachments, photoFolder } from "./status-reply-attachment";
 import { createStatusReplyDrafts, textFolder } from "./status-reply-draft";
 import { createStatusReplyForm } from "./status-reply-form";
 import { createStatusReplySender } from "./status-reply-sender";
-
-/** Older replies have lost their status, which lives for three days at most. */
-const longestKeptMs = 4 * 86_400_000;
 
 /** Replies to other people's statuses, sent as messages to the authors. */
 export function createStatusReplies({ api, state, queue, notice, getOwner }: App, owner: string) {
@@ -51,7 +49,7 @@ export async function removeOldReplies(
     // a record sorts before its photos; its date saves opening them
     const own = paths.filter((path) => recordOf(path) === record);
     const saved = (await store.loadSnapshot(owner, own[0] ?? ""))?.saved;
-    if (saved === undefined || saved > now - longestKeptMs) continue;
+    if (saved === undefined || saved > now - longestStatusLifeMs) continue;
     for (const path of own) await store.removeSnapshot(owner, path, epoch);
   }
 }

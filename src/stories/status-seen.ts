@@ -1,14 +1,12 @@
 import { isId } from "../kit/ids";
 import { isRecord } from "../kit/records";
+import { longestStatusLifeMs } from "../model/status-life";
 import { accountChanged, changeRecord, isCurrentIdentity } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
 import type { FeedPost } from "./feed-post";
 
 const path = "ui/status-seen/v1";
 const mostMarks = 10_000;
-/** Statuses live for three days at most; the rest allows for different clocks of device and server. */
-const furthestEndMs = 4 * 86_400_000;
-
 interface SeenMark {
   /** The id of the status. */
   id: string;
@@ -27,7 +25,7 @@ const isMark = (value: unknown, now: number): value is SeenMark =>
   isId(value.id) &&
   Number.isSafeInteger(value.expires) &&
   Number(value.expires) > now &&
-  Number(value.expires) <= now + furthestEndMs;
+  Number(value.expires) <= now + longestStatusLifeMs;
 
 interface SeenRecord {
   version: 1;

@@ -2,6 +2,7 @@ import type { OwnProfile } from "../app/app";
 import { html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { longestPost } from "../model/longest-texts";
+import { statusDays } from "../model/status-life";
 import { locationFields } from "../territory/location-fields";
 import type { FeedPost } from "./feed-post";
 
@@ -23,7 +24,7 @@ const file = html`<label>Фото или видео<input type="file" accept="im
 const text = (name: string) =>
   html`<label>${name}<textarea name="body" maxlength="${longestPost}" rows="3" autocomplete="off" placeholder="Можно оставить пустым, если есть фото или видео"></textarea></label>`;
 
-const duration = html`<label data-story-only>Срок показа<select name="duration" autocomplete="off"><option value="1">24 часа</option><option value="3">72 часа</option></select></label>`;
+const duration = html`<label data-story-only>Срок показа<select name="duration" autocomplete="off">${statusDays.map((days) => html`<option value="${days}">${Number(days) * 24} часа</option>`)}</select></label>`;
 
 const comments = html`<label><input name="allow_comments" type="checkbox" checked><span>Разрешить комментарии</span></label>`;
 

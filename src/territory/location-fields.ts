@@ -1,5 +1,7 @@
 import type { App, OwnProfile } from "../app/app";
+import { currentPosition } from "../kit/device-position";
 import { html, type Markup } from "../kit/html";
+import { messageOf } from "../kit/records";
 import { countryNames, plainName } from "./location-countries";
 import { activeTerritories, type ProfileTerritory, territoryCity } from "./profile-territories";
 import { bindTerritory } from "./territory";
@@ -67,23 +69,23 @@ export function bindLocationFields(form: HTMLFormElement, { state, notice }: Pic
   });
 
   const button = form.querySelector<HTMLButtonElement>("[data-point]");
-  button?.addEventListener("click", () => {
-    if (!("geolocation" in navigator)) return notice("Геолокация недоступна. Укажите точку вручную.");
+  button?.addEventListener("click", async () => {
     button.disabled = true;
     const before = fieldOf(form, "lat").value;
-    navigator.geolocation.getCurrentPosition(
-      ({ coords }) => {
-        button.disabled = false;
-        // the user has chosen a point meanwhile
-        if (!form.isConnected || fieldOf(form, "lat").value !== before) return;
-        fillPlace(form, { lat: coords.latitude.toFixed(5), lng: coords.longitude.toFixed(5) });
-        notice("Точка определена. Город и район укажите отдельно.");
-      },
-      () => {
-        button.disabled = false;
-        if (form.isConnected) notice("Местоположение не получено. Можно указать точку вручную.");
-      },
-      { timeout: 12_000 },
-    );
+    try {
+      const { coords } = await currentPosition({
+        timeout: 12_000,
+        missing: "Геолокация недоступна. Укажите точку вручную.",
+        failed: "Местоположение не получено. Можно указать точку вручную.",
+      });
+      // the user has chosen a point meanwhile
+      if (!form.isConnected || fieldOf(form, "lat").value !== before) return;
+      fillPlace(form, { lat: coords.latitude.toFixed(5), lng: coords.longitude.toFixed(5) });
+      notice("Точка определена. Город и район укажите отдельно.");
+    } catch (error) {
+      if (form.isConnected) notice(messageOf(error));
+    } finally {
+      button.disabled = false;
+    }
   });
 }

@@ -18,6 +18,8 @@ setupNearbyLocation(() => owner);
 
 const position = (lat: number, timestamp = Date.now()) =>
   ({ coords: { latitude: lat, longitude: 49.1, accuracy: 17.6 }, timestamp }) as GeolocationPosition;
+/** A single position is heard of a moment after the device has given it. */
+const settled = () => new Promise((done) => setTimeout(done));
 const saved = () => JSON.parse(localStorage.getItem(key) ?? "null");
 
 beforeEach(() => {
@@ -66,10 +68,11 @@ test("with «always» one watch follows the phone, until the page is hidden", ()
   expect(watched.size).toBe(1);
 });
 
-test("a position that comes after «don't use it» leaves no trace, in whichever window that was chosen", () => {
+test("a position that comes after «don't use it» leaves no trace, in whichever window that was chosen", async () => {
   chooseLocationMode("once", status);
   chooseLocationMode("off", status);
   once[0]?.(position(55.8));
+  await settled();
   expect(saved()).toEqual({ mode: "off" });
 
   chooseLocationMode("always");

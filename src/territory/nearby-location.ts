@@ -1,3 +1,4 @@
+import { currentPosition, followPosition } from "../kit/device-position";
 import { reportFault } from "../kit/faults";
 import { isRecord } from "../kit/records";
 
@@ -34,7 +35,7 @@ const sameDegrees = 0.0005;
 
 const keyOf = (owner: string) => `quilba-location-${owner}`;
 let getOwner: () => string | null = () => null;
-let watch: number | undefined;
+let stopFollowing = () => {};
 
 function parse(text: string | null): LocationPreference {
   try {
@@ -91,8 +92,8 @@ export function keepPosition({ coords, timestamp }: GeolocationPosition): void {
 }
 
 export function stopLocation(): void {
-  if (watch !== undefined) navigator.geolocation.clearWatch(watch);
-  watch = undefined;
+  stopFollowing();
+  stopFollowing = () => {};
 }
 
 /** Reads the position in the way that the user has chosen. `reporter` shows the result while it is on the page. */
@@ -103,20 +104,20 @@ export function startLocation(reporter?: HTMLElement): void {
   const tell = (text: string) => {
     if (reporter?.isConnected) reporter.textContent = text;
   };
-  if (!("geolocation" in navigator)) {
-    tell("Браузер не поддерживает геолокацию.");
-    return;
-  }
   const onPosition = (position: GeolocationPosition) => {
     keepPosition(position);
     if (locationMode() === "off") stopLocation();
     else tell(`Локация обновлена. Точность устройства: около ${Math.round(position.coords.accuracy)} м.`);
   };
-  const onFailure = () =>
-    tell("Доступ к локации не получен. Разрешите его в настройках браузера или выберите место на карте.");
-  const wishes = { timeout: 12_000, maximumAge: 60_000, enableHighAccuracy: true };
-  if (mode === "always") watch = navigator.geolocation.watchPosition(onPosition, onFailure, wishes);
-  else navigator.geolocation.getCurrentPosition(onPosition, onFailure, wishes);
+  const wishes = {
+    timeout: 12_000,
+    maximumAge: 60_000,
+    enableHighAccuracy: true,
+    missing: "Браузер не поддерживает геолокацию.",
+    failed: "Доступ к локации не получен. Разрешите его в настройках браузера или выберите место на карте.",
+  };
+  if (mode === "always") stopFollowing = followPosition(wishes, onPosition, tell);
+  else currentPosition(wishes).then(onPosition, (error: Error) => tell(error.message));
 }
 
 /** Stores the choice. Switching it off also deletes the stored position. */

@@ -185,6 +185,7 @@ test("together with a circle, the names go on counting", async () => {
 
 test("a late position of the phone replaces no newer choice", async () => {
   const answers: PositionCallback[] = [];
+  const settled = () => new Promise((done) => setTimeout(done));
   vi.spyOn(navigator.geolocation, "getCurrentPosition").mockImplementation((found) => void answers.push(found));
   const position = { coords: { latitude: 1, longitude: 2 } } as GeolocationPosition;
   const { field, press, values, type } = open(search("radius"));
@@ -192,9 +193,11 @@ test("a late position of the phone replaces no newer choice", async () => {
   type("city", "Каз");
   await press("Казань · выбрать без карты");
   answers[0]?.(position);
+  await settled();
   expect(field("lat")).toBeNull();
   await press("Определить мою локацию");
   answers[1]?.(position);
+  await settled();
   expect(values("lat", "lng", "area")).toEqual(["1", "2", "current"]);
 });
 

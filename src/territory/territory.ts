@@ -1,4 +1,6 @@
+import { currentPosition } from "../kit/device-position";
 import { elementOf, html } from "../kit/html";
+import { messageOf } from "../kit/records";
 import { createTickets } from "../kit/ticket";
 import { lazyPointMap } from "./demo-lazy-point-map";
 import { placeNearbyChoice } from "./nearby-choice";
@@ -99,26 +101,25 @@ export function bindTerritory(box: HTMLElement): void {
     showStatus("Точка не выбрана. Ограничение по радиусу выключено.");
   }
 
-  function findMe(): void {
-    if (!("geolocation" in navigator)) {
-      showStatus("Геолокация недоступна. Выберите место в подсказках.");
-      return;
-    }
+  async function findMe(): Promise<void> {
     const choice = choices.take();
     locate.disabled = true;
-    navigator.geolocation.getCurrentPosition(
-      (position) => {
-        locate.disabled = false;
-        keepPosition(position);
-        const { longitude, latitude } = position.coords;
-        if (choice.isCurrent() && box.isConnected) setPoint(longitude, latitude, true, "current");
-      },
-      () => {
-        locate.disabled = false;
-        if (choice.isCurrent()) showStatus("Локация не получена. Можно выбрать рабочую точку из подсказок.");
-      },
-      { timeout: 12_000, enableHighAccuracy: true, maximumAge: 0 },
-    );
+    try {
+      const position = await currentPosition({
+        timeout: 12_000,
+        enableHighAccuracy: true,
+        maximumAge: 0,
+        missing: "Геолокация недоступна. Выберите место в подсказках.",
+        failed: "Локация не получена. Можно выбрать рабочую точку из подсказок.",
+      });
+      keepPosition(position);
+      const { longitude, latitude } = position.coords;
+      if (choice.isCurrent() && box.isConnected) setPoint(longitude, latitude, true, "current");
+    } catch (error) {
+      if (choice.isCurrent()) showStatus(messageOf(error));
+    } finally {
+      locate.disabled = false;
+    }
   }
 
   function showPlace(label: string, lng: number, lat: number): void {
