@@ -5,7 +5,7 @@ import type { Service } from "./service";
 import type { Env } from "./session";
 
 export const tables = `
-  -- whom an account knows, and whom it does not want to meet
+  -- the contacts and blocks of an account
   create table if not exists relations (
     account text not null references accounts (id) on delete cascade,
     kind text not null check (kind in ('contacts', 'blocks')),

@@ -33,7 +33,7 @@ export const tables = `
     name text generated always as (coalesce(json_extract(profile, '$.name'), '')) virtual
   );
   create table if not exists browsers (hash text primary key, session text);
-  -- The next cookie of a browser, until the browser shows it.
+  -- The next cookie of a browser, until the browser sends it.
   create table if not exists next_browsers (
     hash text primary key references browsers (hash) on delete cascade,
     old text not null unique references browsers (hash) on delete cascade

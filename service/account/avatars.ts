@@ -8,7 +8,7 @@ import type { Env } from "../session";
 export const tables = `
   create table if not exists avatars (
     account text primary key references accounts (id) on delete cascade,
-    -- another one with every photo, so that the pages load it anew
+    -- changes with every photo, so that pages load the new one
     revision text not null,
     mime text not null,
     bytes blob not null

@@ -20,7 +20,7 @@ export const tables = `
     service text not null references beauty_services (id) on delete cascade,
     start integer not null,
     "end" integer not null,
-    -- new visits can be booked
+    -- 1 while new visits can be booked
     active integer not null default 1
   );
   create index if not exists beauty_slots_service on beauty_slots (service, start);
@@ -31,12 +31,12 @@ export const tables = `
     service text not null references beauty_services (id) on delete cascade,
     client text not null references accounts (id) on delete cascade,
     master text not null references accounts (id) on delete cascade,
-    -- null: a private master's own
+    -- null for a private master
     org text references beauty_orgs (id) on delete cascade,
     branch text not null default '',
     start integer not null,
     "end" integer not null,
-    -- whole rubles, by the price of the day when it was booked
+    -- the price in whole rubles at the time of the booking
     price integer not null,
     status text not null default 'confirmed' check (status in ('confirmed', 'completed', 'cancelled'))
   );

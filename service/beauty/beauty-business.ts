@@ -23,12 +23,12 @@ export const tables = `
     address text not null
   );
   create index if not exists beauty_branches_org on beauty_branches (org);
-  -- all but the owner
+  -- the staff without the owner
   create table if not exists beauty_members (
     org text not null references beauty_orgs (id) on delete cascade,
     account text not null references accounts (id) on delete cascade,
     role text not null check (role in ('manager', 'master')),
-    -- who has left has declined
+    -- people who have left count as having declined
     status text not null check (status in ('invited', 'accepted', 'declined', 'revoked')),
     primary key (org, account)
   ) without rowid;
@@ -37,10 +37,10 @@ export const tables = `
     id text primary key,
     -- the master
     owner text not null references accounts (id) on delete cascade,
-    -- a private master's own service has neither
+    -- both are null for the service of a private master
     org text references beauty_orgs (id) on delete cascade,
     branch text references beauty_branches (id) on delete cascade,
-    -- where new visits take place; null: in no room
+    -- the room for new visits; null when none is needed
     room text,
     room_version integer not null default 0,
     title text not null,
@@ -52,7 +52,7 @@ export const tables = `
   );
   create index if not exists beauty_services_owner on beauty_services (owner);
   create index if not exists beauty_services_org on beauty_services (org);
-  -- the journal keeps them among its resources; those without a branch stand in every one
+  -- the rooms in the journal's resources; those without a branch exist in every branch
   create view if not exists beauty_rooms as
     select id, org, coalesce(branch, '') as branch, payload ->> 'title' as title from crm_records
     where kind = 'resource' and payload ->> 'type' = 'room' and not archived;`;

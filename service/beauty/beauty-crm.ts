@@ -20,7 +20,7 @@ export const tables = `
   create table if not exists crm_records (
     id text primary key,
     org text not null references beauty_orgs (id) on delete cascade,
-    -- empty: of the whole organisation
+    -- empty when it belongs to the whole salon
     branch text not null default '',
     kind text not null,
     version integer not null,

@@ -25,12 +25,12 @@ export const tables = `
   create table if not exists crm_documents (
     id text primary key,
     org text not null references beauty_orgs (id) on delete cascade,
-    -- empty: of none in particular
+    -- empty when it belongs to no branch in particular
     branch text not null,
     title text not null,
     client text not null,
     status text not null default 'draft' check (status in ('draft', 'reviewed')),
-    -- as it was filled on the day on which it was made
+    -- the text as it was filled in when the document was made
     body text not null,
     created integer not null
   );

@@ -18,7 +18,7 @@ export const tables = `
     client text not null,
     kind text not null check (kind in ('bonus', 'certificate', 'package')),
     title text not null,
-    -- whole points, kopecks or visits: the sum of its moves
+    -- whole points, kopecks or visits; always the sum of its moves
     balance integer not null check (balance >= 0),
     expires integer not null,
     status text not null default 'active' check (status in ('active', 'frozen'))

@@ -12,7 +12,7 @@ export const tables = `
     rating integer not null,
     body text not null,
     photo text references files (id),
-    -- it counts for the master's stars
+    -- 1 when the rating counts for the master's average
     published integer not null,
     reply text,
     reply_photo text references files (id)

@@ -25,40 +25,40 @@ export const tables = `
   create index if not exists stock_items_org on stock_items (org);
   create table if not exists stock_balances (
     item text not null references stock_items (id) on delete cascade,
-    -- empty: the common store
+    -- empty for the common store
     branch text not null,
     balance integer not null,
     primary key (item, branch)
   ) without rowid;
-  -- the balances are their sums
+  -- the balances are the sums of these moves
   create table if not exists stock_moves (
     id integer primary key,
     org text not null references beauty_orgs (id) on delete cascade,
     item text not null references stock_items (id) on delete cascade,
-    -- the store that it leaves, and the one that it reaches; null: it was bought, or used up
+    -- the stores that it leaves and reaches; null for goods that were bought or used up
     source text,
     target text,
     quantity integer not null,
     reason text not null,
     created integer not null
   );
-  -- visits make most of the moves, and no list shows those
+  -- visits cause most of the moves, and no list shows them
   create index if not exists stock_moves_common on stock_moves (org, id) where source = '' or target = '';
   create index if not exists stock_moves_between on stock_moves (org, id)
     where source is not null and target is not null;
-  -- what one procedure uses up
+  -- the materials for one service
   create table if not exists stock_recipes (
     org text not null references beauty_orgs (id) on delete cascade,
-    -- a service of the CRM's price list, or one that clients book
+    -- the id of a service in the CRM's price list, or of one that clients can book
     source text not null check (source in ('crm', 'online')),
     service text not null,
     item text not null references stock_items (id) on delete cascade,
     quantity integer not null,
-    -- kopecks for one whole unit
+    -- kopecks for one unit
     unit_cost integer not null,
     primary key (org, source, service, item)
   ) without rowid;
-  -- completed visits: their materials are written off
+  -- completed visits whose materials have been written off
   create table if not exists stock_visits (
     id integer primary key,
     source text not null,

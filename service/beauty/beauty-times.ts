@@ -10,11 +10,11 @@ export const tables = `
   create table if not exists beauty_times (
     visit text primary key,
     master text not null references accounts (id) on delete cascade,
-    -- null: a private master's own
+    -- null for a private master
     org text references beauty_orgs (id) on delete cascade,
     branch text not null default '',
     service text not null,
-    -- one that stands in every branch is another one in each
+    -- a room that exists in every branch counts separately in each
     room text,
     start integer not null,
     "end" integer not null

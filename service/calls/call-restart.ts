@@ -11,7 +11,7 @@ import type { Env } from "../session";
 import { findCall } from "./call-store";
 
 export const tables = `
-  -- How the two sides of a call agree on a new way, as JSON.
+  -- The state of renegotiating a broken call, as JSON.
   create table if not exists call_restarts (
     call text primary key references calls (id) on delete cascade,
     state text not null

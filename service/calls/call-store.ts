@@ -13,19 +13,19 @@ export const tables = `
     status text not null default 'ringing' check (status in ('ringing', 'active', 'rejected', 'missed', 'ended')),
     mode text not null check (mode in ('audio', 'video')),
     section text not null,
-    -- the personal chat that it was started from
+    -- the personal chat in which the call was started
     chat text,
-    -- session descriptions, the answer once somebody has accepted
+    -- session descriptions; the answer is set when the call is accepted
     offer text not null,
     answer text,
-    -- the devices that talk
+    -- the sessions of the two devices in the call
     caller_session text not null,
     callee_session text,
     created integer not null,
-    -- when a device that is in the call last asked for it; at first the time of its start
+    -- when a device in the call last asked for it; at first the time of the start
     seen integer not null,
     finished integer,
-    -- when the callee saw that it was missed
+    -- when the callee has seen the missed call
     read_at integer
   ) without rowid;
   create index if not exists calls_caller on calls (caller, created);

@@ -10,7 +10,7 @@ import { type Call, callOver, described, isInCall, otherOf, sdpOf } from "./call
  * call. The sound continues in any case.
  */
 export const tables = `
-  -- the last question of a call
+  -- the last invitation to video in a call
   create table if not exists call_upgrades (
     call text primary key references calls (id) on delete cascade,
     id text not null,

@@ -16,13 +16,13 @@ export const tables = `
     id text primary key,
     scope text not null check (scope in ('chat', 'group')),
     ttl integer not null default 0,
-    -- a personal chat: the one of these two, the smaller id first
+    -- for a personal chat: its two members, the smaller id first
     first text references accounts (id) on delete cascade,
     second text references accounts (id) on delete cascade,
     context text not null default '',
     listing text,
     section text not null default 'chats',
-    -- a group, forum or channel
+    -- for a group, forum or channel
     owner text references accounts (id),
     title text not null default '',
     topic text not null default '',
@@ -47,7 +47,7 @@ export const tables = `
     status text not null default 'accepted' check (status in ('accepted', 'pending', 'rejected', 'invited')),
     note text not null default '',
     inviter text,
-    -- the end of a timed access
+    -- when the member's access ends
     expires integer,
     pinned integer not null default 0,
     archived integer not null default 0,
@@ -68,7 +68,7 @@ export const tables = `
     body text not null,
     media text,
     reply_to text,
-    -- rises strictly within a chat, so that it orders the messages and marks a place among them
+    -- always increases within a chat, so it orders the messages and can mark a position between them
     created integer not null,
     expires integer,
     edited integer not null default 0,
@@ -81,7 +81,7 @@ export const tables = `
   create unique index if not exists messages_chat on messages (chat, created);
   create index if not exists messages_expires on messages (expires) where expires is not null;
   create index if not exists messages_media on messages (media) where media is not null;
-  -- what one reader did with one message
+  -- the marks of one reader on one message
   create table if not exists marks (
     message text not null references messages (id) on delete cascade,
     account text not null references accounts (id) on delete cascade,
@@ -91,7 +91,7 @@ export const tables = `
     reaction text,
     primary key (message, account)
   ) without rowid;
-  -- what ten thousand have read has a few reactions
+  -- of ten thousand marks, only a few have a reaction
   create index if not exists marks_reactions on marks (message, reaction) where reaction is not null;`;
 
 export interface Chat {

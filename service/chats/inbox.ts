@@ -54,7 +54,7 @@ const inboxQuery = `
     coalesce(json_extract(peers.profile, '$.city'), chats.city) as city,
     coalesce((select revision from avatars where account = peers.id), '') as avatar_revision,
     last.created as updated, last.sender, senders.name as sender_name, last.body, last.deleted,
-    -- what a member may read until then, his list shows no longer
+    -- when the last message expires or the member's access ends, whichever comes first
     nullif(min(coalesce(last.expires, 9000000000000000), coalesce(members.expires, 9000000000000000)), 9000000000000000) as expires,
     files.name as media_name, files.mime as media_mime,
     (select count(*) from messages unread where chat = chats.id and unread.created > read_at
@@ -66,7 +66,7 @@ const inboxQuery = `
       where chat = chats.id and ${isVisible("newest")} order by newest.created desc limit 1)
     left join accounts senders on senders.id = last.sender
     left join files on files.id = last.media
-  -- a demo group has a page of its own
+  -- demo groups are on a page of their own
   where members.account = @account and chats.id not like 'demo-group-%' and status = 'accepted' and (members.expires is null or members.expires > @now)
     and not ${isApart("peers.id", "@account")}
   order by members.pinned desc, coalesce(last.created, chats.created) desc`;

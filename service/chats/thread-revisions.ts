@@ -4,7 +4,7 @@
  */
 export const triggers = `
   create index if not exists messages_revision on messages (chat, revision);
-  -- receipts are shown to the sender alone: nobody else has anything to read again
+  -- only the sender sees receipts, so nobody else has to read anything again
   create index if not exists messages_receipts on messages (chat, sender, receipt_revision);
   create index if not exists messages_reply on messages (reply_to) where reply_to is not null;
 
@@ -14,7 +14,7 @@ export const triggers = `
     update chats set revision = revision + 1 where id = (select chat from messages where id = new.message);
     update messages set receipt_revision = (select revision from chats where id = chat)
       where new.is_receipt and id = new.message;
-    -- a quote shows what it quotes
+    -- replies quote the message, so they change, too
     update messages set revision = (select revision from chats where id = chat)
       where not new.is_receipt and (id = new.message or reply_to = new.message);
   end;

@@ -16,7 +16,7 @@ export const tables = `
     code text not null,
     created integer not null,
     is_used integer not null default 0,
-    -- over all codes since the last right one, or one could guess on with the next code
+    -- wrong tries with all codes since the last correct one; otherwise a new code would allow further guesses
     wrong integer not null default 0,
     paused_until integer not null default 0
   ) without rowid;`;

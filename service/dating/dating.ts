@@ -14,7 +14,7 @@ import { isRightPin, type SealedPin, sealPin } from "../sign-in/pin-codes";
 export const tables = `
   create table if not exists dating_profiles (
     account text primary key references accounts (id) on delete cascade,
-    -- new with each profile: a device sees by it that the one it knew was deleted
+    -- new with each profile, so that a device notices when its old profile was deleted
     id text not null,
     name text not null default '',
     about text not null default '',

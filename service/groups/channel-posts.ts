@@ -16,13 +16,13 @@ import { cardRows } from "./chat-cards";
 export const tables = `
   create table if not exists channel_posts (
     post text primary key references messages (id) on delete cascade,
-    -- the buttons that the owner has chosen
+    -- the buttons that the owner has enabled
     comments integer not null default 0,
     discuss integer not null default 0,
     question integer not null default 0,
     direct integer not null default 0,
     poll text,
-    -- what stands in the lanes is counted here, for every page of the history shows it
+    -- the numbers of entries, which every page of the history shows
     comments_count integer not null default 0,
     discussion_count integer not null default 0,
     questions_count integer not null default 0

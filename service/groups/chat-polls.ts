@@ -12,7 +12,7 @@ export const tables = `
     id text primary key references messages (id) on delete cascade,
     chat text not null references chats (id) on delete cascade,
     question text not null,
-    -- a list of texts; an answer names a place in it
+    -- a list of texts; a vote contains a position in it
     options text not null,
     multiple integer not null,
     closed integer not null default 0

@@ -12,7 +12,7 @@ import type { Env } from "../session";
  * day before.
  */
 export const tables = `
-  -- What was said once isn't said again, unless the end has moved.
+  -- Reminders that were sent. They are repeated only when the end has changed.
   create table if not exists term_reminders (
     chat text not null references chats (id) on delete cascade,
     account text not null references accounts (id) on delete cascade,

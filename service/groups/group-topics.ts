@@ -19,7 +19,7 @@ export const tables = `
     title text not null,
     kind text not null check (kind in ('materials', 'discussion')),
     closed integer not null default 0,
-    -- where the questions about its materials go
+    -- the discussion for questions about its materials
     comments_topic text references topics (id),
     restricted integer not null default 0,
     created integer not null
@@ -30,7 +30,7 @@ export const tables = `
     topic text not null references topics (id) on delete cascade,
     sender text not null references accounts (id),
     body text not null,
-    -- the material that this question is about
+    -- the material to which this question belongs
     source_message text references topic_messages (id),
     created integer not null
   );

@@ -251,7 +251,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       all(
         `select discussions.id, parent, title, name, discussions.created, body
          from discussions join accounts on accounts.id = author where chat = ?
-         -- the newest topic first; what is said in it as it was said
+         -- the newest topic first, and the messages in a topic in their order
          order by title = '', case title when '' then discussions.created else -discussions.created end`,
         id,
       ),

@@ -15,7 +15,7 @@ export const tables = `
   create table if not exists live_places (
     id text primary key references messages (id) on delete cascade,
     chat text not null references chats (id) on delete cascade,
-    -- who signs out there shares no longer, whoever ends the session
+    -- the session that shares the position; its end also ends the sharing
     session text not null,
     hours integer not null,
     ends_at integer not null,

@@ -5,7 +5,7 @@ import type { Service } from "../service";
 import type { Env } from "../session";
 
 export const tables = `
-  -- the medical licence that an account says it has; nobody has checked it
+  -- the medical licence that an account claims to have; nobody has checked it
   create table if not exists clinic_applications (
     account text primary key references accounts (id) on delete cascade,
     legal_name text not null,

@@ -10,7 +10,7 @@ export const tables = `
   create table if not exists hotline_placements (
     listing text not null references listings (id) on delete cascade,
     slot integer not null,
-    -- for a day
+    -- the place is taken for a day from then on
     starts_at integer not null,
     primary key (slot, starts_at)
   ) without rowid;`;

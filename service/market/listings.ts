@@ -13,7 +13,7 @@ export const tables = `
   create table if not exists listings (
     id text primary key,
     owner text not null references accounts (id) on delete cascade,
-    -- a request for advertising waits unpublished
+    -- a listing with a request for advertising stays unpublished
     status text not null check (status in ('active', 'pending_ad', 'closed')),
     kind text not null,
     category text not null,
@@ -32,14 +32,14 @@ export const tables = `
     country text not null default '',
     city text not null default '',
     district text not null default '',
-    -- exactly as the owner has set it: it never goes out
+    -- the exact place, which is never sent to others
     lat real,
     lng real,
     allow_messages integer not null default 1,
     allow_calls integer not null default 1,
     publication_days integer not null,
     published_until integer,
-    -- it stands in the paid strip until then
+    -- the end of its paid place
     feature_expires integer,
     created integer not null
   );

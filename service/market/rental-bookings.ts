@@ -18,11 +18,11 @@ export const tables = `
     id text primary key,
     listing text not null references listings (id) on delete cascade,
     guest text not null references accounts (id) on delete cascade,
-    -- days as YYYY-MM-DD: the night after the departure is free
+    -- days as YYYY-MM-DD; the night after the departure is free
     arrival text not null,
     departure text not null,
     status text not null check (status in ('pending', 'confirmed', 'blocked', 'cancelled')),
-    -- rubles, by the price of the day when it was asked for
+    -- the price in rubles when the stay was requested
     total real,
     created integer not null
   );

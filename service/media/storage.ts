@@ -7,7 +7,7 @@ import { isReferenced, isShownSomewhere, removeFile } from "./files";
 
 /** How much space the files of an account use, and how much they may use. */
 export const tables = `
-  -- files that their owner keeps though nothing shows them
+  -- files that their owner keeps though nothing uses them
   create table if not exists archived_files (file text primary key references files (id) on delete cascade) without rowid;`;
 
 const limitBytes = 2 * 1024 ** 3;

@@ -7,7 +7,7 @@ import { isArchived } from "./storage";
  * used stays, because its message may still wait on a device without a network.
  */
 export const tables = `
-  -- what somebody has let go of; others may still have it
+  -- files that somebody no longer uses; others may still use them
   create table if not exists unused_files (id text primary key) without rowid;`;
 
 export const triggers = `

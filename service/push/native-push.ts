@@ -16,7 +16,7 @@ export const tables = `
     session text primary key references sessions (id) on delete cascade,
     token text not null unique,
     registration text not null,
-    -- a phone that has asked for it takes pushes only after it has confirmed that it knows whose they are
+    -- 1 when the phone can receive pushes; with the newer protocol, it first has to confirm the account
     is_ready integer not null,
     has_reminders integer not null,
     probe text not null default '',

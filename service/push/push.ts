@@ -20,7 +20,7 @@ export const tables = `
     endpoint text not null unique,
     p256dh text not null,
     auth text not null,
-    -- its worker knows what to do with the end of an access
+    -- 1 when its worker supports reminders of groups
     has_reminders integer not null default 0
   ) without rowid;
   create table if not exists pushes (

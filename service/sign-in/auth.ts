@@ -26,7 +26,7 @@ import { endOtherSessions } from "./signed-in";
  * ticket for all steps. The row belongs to the browser that has asked. A step can be repeated after a lost reply.
  */
 export const tables = `
-  -- the confirmed ways into an account: an e-mail in lower case, or a phone number that begins with "+"
+  -- confirmed contacts for signing in: an e-mail address in lower case, or a phone number that begins with "+"
   create table if not exists logins (
     contact text primary key,
     account text not null references accounts (id) on delete cascade,
@@ -40,7 +40,7 @@ export const tables = `
     contact text not null,
     purpose text not null,
     nickname text,
-    -- who adds the contact, when it is added to an account
+    -- the account that adds this contact; null for a sign-in
     asker text references accounts (id) on delete cascade,
     -- null when no code was sent
     code text,

@@ -9,7 +9,7 @@ import type { Service } from "../service";
  */
 export const tables = `
   create table if not exists event_counts (
-    -- of Moscow
+    -- the date in Moscow
     day text not null,
     kind text not null,
     channel text not null,

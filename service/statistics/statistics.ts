@@ -12,7 +12,7 @@ import { countEvent, countFailures } from "./event-counts";
 export const tables = `
   create table if not exists statistics_start (at integer not null);
   create table if not exists section_visits (
-    -- of Moscow
+    -- the date in Moscow
     day text not null,
     account text not null references accounts (id) on delete cascade,
     section text not null,
@@ -20,7 +20,7 @@ export const tables = `
     seconds integer not null,
     primary key (day, account, section)
   ) without rowid;
-  -- codes that went to a new contact and were not confirmed
+  -- codes that were sent to a new contact and haven't been confirmed
   create table if not exists waiting_newcomers (
     sign_in text primary key,
     channel text not null,

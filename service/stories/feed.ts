@@ -9,7 +9,7 @@ import { isShown, type PostRow, postColumns, postTables, shownPost } from "./pos
 export const tables = `
   create table if not exists feed_choices (
     account text not null references accounts (id) on delete cascade,
-    -- an author is followed or muted, a post is hidden
+    -- authors who are followed or muted, and hidden posts
     kind text not null check (kind in ('follow', 'mute', 'hide')),
     target text not null,
     primary key (account, kind, target)

@@ -31,7 +31,7 @@ export const tables = `
     radius real,
     pinned integer not null default 0,
     created integer not null,
-    -- statuses alone have an end
+    -- only statuses expire
     expires integer
   );
   create index if not exists posts_kind on posts (kind, created);

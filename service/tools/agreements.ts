@@ -20,7 +20,7 @@ export const tables = `
     due integer,
     archived integer not null default 0
   );
-  -- the owner is one of them
+  -- the members, including the owner
   create table if not exists agreement_members (
     agreement text not null references agreements (id) on delete cascade,
     account text not null references accounts (id) on delete cascade,
