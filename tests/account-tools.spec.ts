@@ -2,7 +2,7 @@ import type { Page } from "@playwright/test";
 import { openFaultyNetwork } from "./faulty-network";
 import { expect, openApp, type TestService, test } from "./service";
 
-/** What the header menu shows and changes of the own account, and the page of its reserve address. */
+/** What users see and change in the header menu of their account, and the page of the reserve address. */
 
 const openMenu = (page: Page) => page.getByLabel("Меню приложения").click();
 
@@ -53,7 +53,7 @@ test("information, birth date and photo survive a slow line and a change on anot
   await expect(line).toHaveText("Пеку хлеб");
   await openMenu(page);
 
-  // the device has a copy that answers sooner than the server
+  // the device's copy arrives before the server's answer
   writeCaption(service, anna, "Вожу в походы");
   network.delayMs = 1500;
   await openMenu(page);
@@ -92,8 +92,8 @@ for (const [what, prepare, words] of [
     const anna = await service.signIn(context, "Анна");
     await openApp(page, service);
     await prepare(page);
-    // what the tab asks by itself would tell it of the switch, and it would leave before the press; a refusal would count
-    // as a broken line, over which nothing is sent
+    // otherwise the tab's own requests would reveal the switch, and it would leave before the press; a refusal would
+    // count as a broken connection, and then nothing is sent
     await context.route("**/api/me", () => undefined);
     const boris = await service.signIn(context, "Борис");
     const untouched = { caption: "", birth: "", photo: 0 };
@@ -129,7 +129,7 @@ test("the menu leads to the reserve address, which a slow line doesn't keep from
   await page.getByRole("button", { name: "Подтвердить почту" }).click();
   await expect(status).toHaveClass(/error/);
   const refusal = (await status.textContent()) ?? "";
-  // the clock of the code doesn't cover it
+  // the countdown of the code must not replace the error text
   await page.waitForTimeout(1500);
   await expect(status).toHaveText(refusal);
   await code.fill(right);

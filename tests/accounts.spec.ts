@@ -28,7 +28,7 @@ async function enterCode(page: Page, code: string): Promise<void> {
 const inApp = (page: Page) => expect(page.locator("html")).toHaveAttribute("data-quilba-startup", "ready");
 const hasWorker = (page: Page) => page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
 
-/** A request of the page, as it comes back through the worker. */
+/** Sends a request from the page, through its service worker. */
 const ask = (page: Page, path: string, account?: string, body?: object) =>
   page.evaluate(
     async ([url, owner, text]) => {
@@ -192,7 +192,7 @@ async function signInThree(page: Page, context: BrowserContext, service: TestSer
   return owners as Record<"Дина" | "Егор" | "Жанна", string>;
 }
 
-/** Whose data the device opens while the service is gone. */
+/** Returns the account whose data the device opens without the service. */
 async function readableOwner(context: BrowserContext, service: TestService, owners: Record<string, string>) {
   await service.kill();
   const page = await context.newPage();
@@ -223,27 +223,27 @@ test("three accounts in one browser: whoever was left can't be read on the devic
   const owners = await signInThree(page, context, service);
   expect(await readableOwner(context, service, owners)).toBe("Жанна");
 
-  // a switch
+  // switches to another account
   await page.goto(`${service.address}/account`);
   await savedAccount(page, "Дина").getByRole("button", { name: "Переключиться" }).click();
   await inApp(page);
   await expect(page.locator("#profileButton")).toHaveText("Дина");
   expect(await readableOwner(context, service, owners)).toBe("Дина");
 
-  // another account leaves: the one in use stays
+  // signing out another account keeps the current one
   await page.goto(`${service.address}/account`);
   await savedAccount(page, "Егор").getByRole("button", { name: "Выйти из этого аккаунта" }).click();
   await confirmExit(page);
   await expect(savedAccount(page, "Егор")).toHaveCount(0);
   expect(await readableOwner(context, service, owners)).toBe("Дина");
 
-  // the one in use leaves through the list of accounts
+  // signs out the current account in the list of accounts
   await savedAccount(page, "Дина").getByRole("button", { name: "Выйти из этого аккаунта" }).click();
   await confirmExit(page);
   await expect(page).toHaveURL(/\/login\?switch=1$/);
   expect(await readableOwner(context, service, owners)).toBeUndefined();
 
-  // the last one leaves through the list of sessions
+  // signs out the last account in the list of sessions
   await page.goto(`${service.address}/login?switch=1`);
   await savedAccount(page, "Жанна").getByRole("button", { name: "Переключиться" }).click();
   await inApp(page);
@@ -255,7 +255,10 @@ test("three accounts in one browser: whoever was left can't be read on the devic
   expect(await readableOwner(context, service, owners)).toBeUndefined();
 });
 
-/** What the device still has of this owner, sealed or not: records, their key, copies of answers, notes and notifications. */
+/**
+ * Everything that the device still has of this account: encrypted and plain records, their key, copies of answers,
+ * notes and notifications.
+ */
 const tracesOf = (page: Page, owner: string) =>
   page.evaluate(async (id) => {
     const done = <Value>(request: IDBRequest<Value>) =>
@@ -305,7 +308,7 @@ for (const worker of ["a worker", "no worker"]) {
     await page.goto(`${service.address}/account`);
     await expect(page.locator(".active-session")).toHaveCount(2);
     if (worker === "no worker") {
-      // a reload past the worker, as with the shift key
+      // reloads without the service worker, as with the shift key
       const devTools = await context.newCDPSession(page);
       await devTools.send("Page.reload", { ignoreCache: true });
       await page.waitForFunction(() => navigator.serviceWorker.controller === null);
@@ -315,14 +318,14 @@ for (const worker of ["a worker", "no worker"]) {
     await expect(page).toHaveURL(/\/login$/);
     expect(await tracesOf(page, owner)).toBe(0);
 
-    // the open app on the other device learns it at its next call, and shows nothing any more
+    // the app on the other device notices it at its next request and shows nothing any more
     await expect(there).toHaveURL(/\/login$/);
     expect(await readableOwner(elsewhere, service, { Зоя: owner })).toBeUndefined();
     await elsewhere.close();
   });
 }
 
-/** Signed in, with the chats on the device and the account page open. */
+/** Signs in, waits until the chats are stored on the device, and opens the account page. */
 async function openAccountPage(page: Page, service: TestService, address = service.address): Promise<string> {
   const owner = await service.signIn(page.context(), "Зоя");
   await openApp(page, { address });

@@ -4,7 +4,7 @@ import type { Locator, Page } from "@playwright/test";
 import { expect } from "./service";
 import { overBadLine as test } from "./two-people";
 
-/** Anna, on a phone behind a slow line, and Boris at his desk send each other files. */
+/** Anna, on a phone with a slow connection, and Boris, at his desk, send each other files. */
 
 const photo = { name: "Ладога.png", mimeType: "image/png", buffer: readFileSync("src/pages/quilba-icon-512.png") };
 const report = { name: "Смета.pdf", mimeType: "application/pdf", buffer: Buffer.from("%PDF-1.4 две доски") };
@@ -21,7 +21,7 @@ const bubble = (page: Page, text: string): Locator => page.locator(".bubble", { 
 const width = (image: Locator) => image.evaluate((element: HTMLImageElement) => element.naturalWidth);
 const digest = (bytes: Uint8Array) => createHash("sha256").update(bytes).digest("hex");
 
-/** Saves the file of a message as its reader does. */
+/** Saves the file of a message, and returns its name and digest. */
 async function saved(page: Page, message: Locator): Promise<{ name: string; digest: string }> {
   const download = page.waitForEvent("download");
   await message.locator(".media-download").click();
@@ -51,7 +51,7 @@ test("a photo, a film and a document outlive reloads without a network, and arri
     await send(anna);
   }
   await expect(card(anna)).toHaveCount(0);
-  // the device has them all
+  // waits until the device has stored them all
   await expect(anna.locator("[data-queue-cancel]")).toHaveCount(3);
   await anna.reload();
   await expect.poll(() => width(anna.locator(".bubble img"))).toBe(512);
@@ -109,7 +109,7 @@ test("on a slow line what has just arrived is found, and stands among the docume
   await send(anna);
   await boris.locator(".chat-row").click();
   await write("Сегодня считаем");
-  // the device has a copy of the conversation, as it was before the news
+  // the device's copy of the conversation is older than the new message
   const search = anna.locator("#threadSearch");
   await search.fill("Сегодня");
   await expect(anna.locator(".bubble")).toHaveCount(1);

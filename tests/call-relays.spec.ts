@@ -8,7 +8,7 @@ const post = (page: Page, body: object) =>
     return (await fetch("/api/calls", { method: "POST", headers, body: text })).json() as Promise<CallRecord>;
   }, JSON.stringify(body));
 
-/** A connection over this relay alone; its description comes when every address is in it. */
+/** Creates a connection through this relay only, and returns its complete description. */
 const describe = (page: Page, address: string, offer?: CallDescription) =>
   page.evaluate(
     async ([relay, remote]) => {

@@ -26,7 +26,7 @@ test("who declines with a message is read once, whatever becomes of line, page a
   await expect(received).toHaveCount(1);
   await expect(state(anna)).toHaveText("Вызов зарегистрирован · ожидаем ответа…");
 
-  // it still rings, so the same call is there again
+  // the call still rings, so it appears again
   await boris.reload();
   line.closed = null;
   await press(boris, "Ответить сообщением");

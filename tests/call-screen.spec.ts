@@ -12,7 +12,7 @@ test("who talks can look something up meanwhile", async ({ anna, boris }) => {
 
   await press(anna, "Свернуть звонок");
   await expect(comeBack(anna)).toHaveText("Вернуться к звонку · Борис");
-  // also from a dialog in which something is being written
+  // a call can interrupt a dialog with a text field
   await anna.locator("#attachFile").click();
   await anna.getByRole("button", { name: "Опрос" }).click();
   await anna.getByLabel("Вопрос опроса").fill("Где ночуем?");
@@ -31,7 +31,7 @@ test("who talks can look something up meanwhile", async ({ anna, boris }) => {
   for (const goBack of [() => boris.keyboard.press("Escape"), () => boris.goBack()]) {
     await goBack();
     await expect(screen(boris)).toBeHidden();
-    // the line above the app covers nothing of it
+    // the line above the app doesn't cover any button
     await boris.locator('.bottom [data-route="chats"]').click({ trial: true });
     await comeBack(boris).click();
   }
@@ -43,7 +43,7 @@ test("who talks can look something up meanwhile", async ({ anna, boris }) => {
 });
 
 test("who is writing when it rings answers nothing by chance, and ends it by going back", async ({ anna, boris }) => {
-  // the browser asks the page only at the first Escape
+  // a page can prevent the closing only at the first Escape
   for (const _ of [1, 2]) {
     await startCall(anna);
     await expect(screen(boris)).toBeVisible();

@@ -27,7 +27,7 @@ test.beforeEach(async ({ anna, boris }) => {
   await expectTalk({ anna, boris });
 });
 
-/** What a phone says that can't show the picture. */
+/** The request of a device that can't show video. */
 const goBackToAudio = (page: Page) =>
   page.evaluate(async () => {
     const { items } = await (await fetch("/api/calls?active=")).json();
@@ -46,7 +46,7 @@ test("they see each other when both want it, go back to the sound, and see each 
   await expect(state(anna)).toHaveText("Ожидаем согласия собеседника на видео…");
   await expect(invitation(boris)).toBeVisible();
   expect(await openTracks(boris)).toBe(1);
-  // nobody learns that he has agreed: he says it once more
+  // the answer to his request is lost, so it is sent again
   line.next("POST /api/calls", "broken answer");
   await decide(boris, wanted);
   await expectPictures({ anna, boris });
@@ -125,7 +125,7 @@ test("the way breaks while a question is open: first they hear each other again"
   await ask(boris);
   await expect(invitation(anna)).toBeVisible();
   relays.all[0].kill();
-  // it would stay open for half a minute
+  // without this, the invitation would stay open for half a minute
   await expect(invitation(anna)).toHaveCount(0, { timeout: 20_000 });
   await expectTalk({ anna, boris });
   await ask(boris);

@@ -1,7 +1,7 @@
 import type { Page } from "@playwright/test";
 import { expect, openApp, type TestService, test } from "./service";
 
-/** Anna knows Boris by his number; Vera is a stranger who takes no calls. */
+/** Anna has Boris's number in her address book. Vera isn't in it and doesn't accept calls. */
 function fillAddressBook(service: TestService, anna: string, boris: string, vera: string): void {
   service.change(({ run }) => {
     run("insert into logins (contact, account, confirmed) values ('+79161234567', ?, 1)", boris);
@@ -49,7 +49,7 @@ test("the page of calls shows the last ones and whom to call; offline it offers 
   await picker.getByRole("searchbox").fill("+7 (916) 12");
   await expect(picker.locator(".call-person")).toHaveText([/Боря с работы/]);
 
-  // the screen behind is drawn anew when the server answers again
+  // the page behind the dialog is redrawn when the server answers again
   const redrawn = page.waitForResponse(/\/api\/calls\/history/);
   await page.evaluate(() => window.dispatchEvent(new Event("quilba-online")));
   await redrawn;
@@ -57,7 +57,7 @@ test("the page of calls shows the last ones and whom to call; offline it offers 
 
   await context.setOffline(true);
   await expect(page.locator("html")).toHaveClass(/quilba-offline/);
-  // a busy device finds nothing in time
+  // simulates a device that is too busy to answer in time
   await page.evaluate(() => {
     IDBDatabase.prototype.transaction = () => {
       throw new Error("busy");

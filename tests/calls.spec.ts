@@ -23,7 +23,7 @@ test("two people talk, and the microphones are free afterwards", async ({ anna, 
   await expectTalk({ anna, boris });
   await press(anna, "Завершить");
   for (const page of [anna, boris]) await expectFree(page);
-  // its rhythm is 3.4 s
+  // it would ring again every 3.4 s
   expect(await takeHeard(boris)).toEqual([]);
 });
 
@@ -57,7 +57,7 @@ test("both call at the same moment: one of them rings, and they can talk", async
 
 test("the first relay is dead: they talk over the other one", async ({ anna, boris, relays, line }) => {
   relays.all[0].kill();
-  // he doesn't hear that it rings at hers
+  // the reply to the start of his call is lost
   line.next("POST /api/calls", "broken answer");
   await startCall(boris);
   await expect(state(anna)).toHaveText(ringing, { timeout: 20_000 });
@@ -81,7 +81,7 @@ test("a relay dies, and they talk on over the other one; who hangs up then has h
   await expectTalk({ anna, boris });
   await expect(screen(anna).locator("[data-minimize]")).toBeVisible();
 
-  // his page is just asking how the connection is
+  // his page is in the middle of checking the connection
   line.delayMs = 1500;
   await new Promise<void>((asked) => {
     line.onCall = ({ url }) => url === "/api/calls/restart" && asked();
@@ -94,7 +94,7 @@ test("a relay dies, and they talk on over the other one; who hangs up then has h
 test("the service is away for 10 s, and they talk on; after 20 s the call ends", async ({ anna, boris, line }) => {
   await startCall(anna);
   await expect(state(boris)).toHaveText(ringing);
-  // nobody learns that he has answered: he says it once more
+  // the answer to his request is lost, so it is sent again
   line.next("POST /api/calls", "broken answer");
   await press(boris, answer);
   await expectTalk({ anna, boris });
@@ -106,7 +106,7 @@ test("the service is away for 10 s, and they talk on; after 20 s the call ends",
 
   const long = line.breakOff(20_000);
   await expect(boris.locator("#notice")).toHaveText("Связь со звонком потеряна", { timeout: 20_000 });
-  // he can't tell her: she waits half a minute for him
+  // he can't tell her that he is gone, so she waits for half a minute
   await expect(screen(anna)).toBeHidden({ timeout: 60_000 });
   for (const page of [boris, anna]) await expectFree(page);
   await long;
@@ -132,7 +132,7 @@ test("a page that goes away takes its call along; who loses power is waited for 
   await expectFree(anna);
 
   await talk();
-  // both pages know by now that a lost connection can be found anew
+  // waits until both pages know that a lost connection can be repaired
   await boris.waitForResponse(async (reply) => (await reply.text().catch(() => "")).startsWith('{"supported":true,'));
   void anna.goto("chrome://crash").catch(() => undefined);
   await expect(state(boris)).toHaveText("Восстанавливаем звук и видео…", { timeout: 20_000 });
@@ -166,7 +166,7 @@ test("whoever reloads the page while it rings can still answer, there and on his
   await expect(state(anna)).toHaveText(talking);
 });
 
-/** Somebody else who would like to talk to him, too. */
+/** Another person calls Boris. */
 async function callBoris(page: Page): Promise<void> {
   await page.locator(".person", { hasText: "Борис" }).getByRole("button", { name: "Написать" }).click();
   await startCall(page);
@@ -199,7 +199,7 @@ test("a third person who calls meanwhile hears that they are busy, and disturbs 
   await press(anna, "Завершить");
   await expectFree(boris);
   await takeHeard(boris);
-  // the next poll would bring what was left over
+  // the next poll would show a call that wasn't ended
   await boris.waitForTimeout(2500);
   await expectFree(boris);
   expect(await takeHeard(boris)).toEqual([]);
@@ -227,7 +227,7 @@ for (const isTalking of [false, true])
     await expect(screen(boris)).toBeHidden();
     await expectFree(boris);
     if (!isTalking) await press(anna, "Завершить");
-    // nobody can end it in his name any more: she waits for him as for one who has lost power
+    // he is signed out and can't end the call, so she waits as after a power cut
     await expect(screen(anna)).toBeHidden({ timeout: 60_000 });
     await expectFree(anna);
     await expect(screen(window)).toBeHidden();

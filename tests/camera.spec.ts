@@ -2,7 +2,7 @@ import type { Page } from "@playwright/test";
 import { card, openChat, playToEnd, press } from "./recordings";
 import { expect, openApp, test } from "./service";
 
-/** What Anna takes with the camera of her phone reaches Boris. */
+/** Anna takes photos and films with her phone, and Boris receives them. */
 
 const attach = async (page: Page, item: string) => {
   await page.getByRole("button", { name: "Прикрепить файл" }).click();
@@ -44,7 +44,7 @@ test("a film that was cut off by a killed browser", async ({ browser, killable, 
   await attach(anna, "Видео");
   await press(anna, "Начать запись");
   await expect(anna.getByRole("button", { name: "Остановить и прикрепить" })).toBeEnabled({ timeout: 30_000 });
-  // the second copy holds five seconds more than the first one
+  // the second copy contains five more seconds than the first one
   await anna.waitForTimeout(7500);
   await killable.kill();
 

@@ -6,11 +6,11 @@ import { expectHeard, takeHeard } from "./heard-sounds";
 import { expect, openApp, type TestService } from "./service";
 import { test as writers } from "./two-people";
 
-/** From an entry of the address book to the person himself. */
+/** The actions that lead from an entry of the address book to the person. */
 
 const status = (page: Page) => page.locator("#status");
 
-/** How "Мягкая" begins when it rings. */
+/** The first tone of the melody "Мягкая", in Hz. */
 const gentle = 262;
 
 async function choose(page: Page, name: string, words: string): Promise<void> {
@@ -18,7 +18,7 @@ async function choose(page: Page, name: string, words: string): Promise<void> {
   await page.getByRole("dialog", { name }).getByText(words, { exact: true }).click();
 }
 
-/** Anna has written down Boris, and opens her contacts. */
+/** Boris is in Anna's address book, and she opens her contacts. */
 async function openContacts(service: TestService, page: Page, address = service.address): Promise<void> {
   service.change(({ one, run }) => {
     const idOf = (name: string) =>
@@ -56,14 +56,14 @@ test("a member is called from the address book, and calls back there", async ({ 
   await expectHeard(anna, gentle);
   await press(anna, "Ответить на входящий звонок");
   await expectTalk({ anna, boris });
-  // a step to the chats would end it, so the browser asks
+  // leaving for the chats would end the call, so the browser asks for a confirmation
   await screen(anna).press("Escape");
   const question = anna.waitForEvent("dialog");
   const step = anna.getByRole("link", { name: "Чаты", exact: true }).click();
   await (await question).dismiss();
   await step;
   await expectVoices({ anna, boris });
-  // who leaves the page all the same has hung up
+  // leaving the page all the same ends the call
   await anna.goto("about:blank");
   await expect(screen(boris)).toBeHidden({ timeout: 5000 });
 });
@@ -130,7 +130,7 @@ testOnBadLine("an entry is passed on into a conversation, once", async ({ anna, 
 writers(
   "without a network the book opens, and a call goes over the phone's own line",
   async ({ anna, boris, service }) => {
-    // what the first visit has read went past the worker
+    // the requests of the first visit didn't go through the worker
     await anna.reload();
     await expect(anna.locator("#messageInput")).toBeVisible();
     await openContacts(service, anna);

@@ -26,7 +26,7 @@ test("who one talks with is a press away, also without a network", async ({ anna
   await anna.keyboard.press("Escape");
   await expect(card).toBeHidden();
 
-  // from now on she is nobody to him
+  // Boris blocks her
   await anna.context().setOffline(false);
   service.change(({ run }) =>
     run(`insert into relations (account, kind, peer)

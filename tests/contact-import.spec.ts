@@ -2,11 +2,11 @@ import type { Page } from "@playwright/test";
 import { openFaultyNetwork } from "./faulty-network";
 import { expect, openApp, type TestService, test } from "./service";
 
-/** Entries that a phone has exported come into the address book. */
+/** Imports the entries that a phone has exported into the address book. */
 
 const status = (page: Page) => page.locator("#status");
 
-/** As Android writes it: in quoted-printable, in lines of at most 76 signs. */
+/** Writes a field as Android does: quoted-printable, in lines of at most 76 characters. */
 function quoted(name: string, text: string): string {
   const codes = [...Buffer.from(text)].map((code) => `=${code.toString(16).toUpperCase().padStart(2, "0")}`);
   const lines = [];
@@ -17,7 +17,7 @@ function quoted(name: string, text: string): string {
 const nameOf = (n: number) => `Константин Чернышевский-Баранов ${n}`;
 const numberOf = (n: number) => `${1_000_000 + n}`.replace(/(...)(..)(..)/, "$1-$2-$3");
 
-/** Every tenth is broken, every other one written by an old phone. */
+/** Every tenth card is broken, and every other one has the format of an old phone. */
 function card(n: number): string {
   if (n % 20 === 10) return "BEGIN:VCARD\r\nVERSION:2.1\r\nTEL;CELL:доб. 12\r\nN:;Кабинет;;;\r\nEND:VCARD\r\n";
   if (n % 20 === 0) return "BEGIN:VCARD\r\n\u0000\u0001\r\n";
@@ -80,7 +80,7 @@ test("on a slow line nobody comes in twice, and the result stands although the l
   await expect(page.getByRole("button", { name: "Импорт с телефона" })).toBeVisible();
   await page.waitForLoadState("networkidle");
   const before = readBook(service, olga).length;
-  // written elsewhere since the page has read the list
+  // this entry was added on another device after the page had read the list
   service.change(({ run }) =>
     run("insert into address_book values ('c1', ?, 'Костя', '+79161000001', '', '', '')", olga),
   );

@@ -3,7 +3,7 @@ import { chromiumPath } from "../scripts/machine.mjs";
 import { openFaultyNetwork } from "./faulty-network";
 import { expect, openApp, type TestService, test } from "./service";
 
-/** The page of contacts: the address book of whoever has opened it, and of nobody else. */
+/** The page of contacts, which always shows the address book of the signed-in account. */
 
 const entry = (page: Page, name: string) => page.getByRole("button", { name: `Открыть контакт ${name}` });
 const status = (page: Page) => page.locator("#status");
@@ -22,7 +22,7 @@ function addEntries(service: TestService, owner: string, names: readonly string[
   );
 }
 
-/** The app keeps the page for later, with what was read. */
+/** Opens the page in the installed app, which stores it with its data for offline use. */
 async function install(context: BrowserContext, service: TestService): Promise<Page> {
   const page = await context.newPage();
   await openApp(page, service);
@@ -142,7 +142,7 @@ for (const [how, leave] of [
     if (how === "a switch") await page.getByRole("button", { name: "Сохранить только в QUILBA" }).click();
     await expect(page.getByText("Антон")).toBeHidden();
     await expect(page).not.toHaveURL(/contacts/);
-    // the page may be gone again before it has come back
+    // the page may have been left again before it has loaded
     await page.goBack().catch(() => null);
     await expect(page.getByText("Антон")).toBeHidden();
     expect(service.change(({ all }) => all("select name from address_book"))).toEqual([{ name: "Антон" }]);
@@ -230,7 +230,7 @@ test("of 5,000 entries only those near the view are drawn", async ({ page, conte
   await page.locator("#main").evaluate((main) => main.scrollTo(0, main.scrollHeight));
   await expect(entry(page, "Контакт 4999")).toBeInViewport();
   expect(await page.getByRole("listitem").count()).toBeLessThan(40);
-  // an edit doesn't cost the reader his place
+  // editing an entry keeps the scroll position
   await choose(page, "Контакт 4999", "Изменить");
   await page.getByLabel("Комментарий").fill("Последний");
   await page.getByRole("button", { name: "Сохранить только в QUILBA" }).click();

@@ -11,17 +11,17 @@ import { expect, openApp, type TestService, test, wholeBrowser } from "./service
 
 test.use(wholeBrowser);
 
-/** What came with a message is opened, read and saved. */
+/** People open, read and save the files of messages. */
 
 const documentLink = ".message-media a:not(.media-download, :has(img))";
 const status = (page: Page) => page.locator("#status");
 
-/** Anna's first conversations, as a newcomer finds them. */
+/** Opens the sample conversations of a new user. */
 async function openSamples(context: BrowserContext, service: TestService, page: Page): Promise<void> {
   const anna = await service.signIn(context, "Анна");
   service.change((running) => running.atomic(() => welcome(running, anna)));
   await openApp(page, service);
-  // from here on the network may go
+  // from now on, the app works without a network
   await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
 }
 
@@ -30,7 +30,7 @@ async function openTalk(page: Page, name: string): Promise<void> {
   await expect(page.locator(".chat-title")).toContainText(name);
 }
 
-/** Presses a link that opens the viewer beside the conversation. */
+/** Presses a link, and returns the file viewer that it opens in a new window. */
 async function openFile(page: Page, link: string): Promise<Page> {
   const [viewer] = await Promise.all([page.waitForEvent("popup"), page.locator(link).last().click()]);
   return viewer;
@@ -46,7 +46,7 @@ test("a newcomer reads the documents that he was sent, and saves them", async ({
   await expect(photo.locator(".chat-title")).toContainText("Марина");
   const tickets = await openFile(page, documentLink);
   await expect(status(tickets)).toHaveText(/^Билеты до Приозерска.pdf · Если PDF не отображается/);
-  // the browser's own viewer runs in the frame
+  // the browser's PDF viewer runs in the frame
   await expect.poll(() => tickets.frames().some((frame) => frame.url().startsWith("chrome-extension:"))).toBe(true);
   const [download] = await Promise.all([
     tickets.waitForEvent("download"),
@@ -66,7 +66,7 @@ test("a newcomer reads the documents that he was sent, and saves them", async ({
   await expect(food.getByRole("row").nth(1)).toHaveText(/Котёл/);
 });
 
-/** Leaves a trace in the app's own data, if the app lets it run. */
+/** Writes into the app's own data if the app lets the script run. */
 const harm = "<script>localStorage.harmed = 'yes'</script>";
 
 test("what a stranger sends harms nothing", async ({ context, page, service }) => {
@@ -98,7 +98,7 @@ test("what a stranger sends harms nothing", async ({ context, page, service }) =
     const address = addresses[index] ?? "";
     await page.goto(`${service.address}/file-viewer.html?source=${encodeURIComponent(address)}`);
     await expect(status(page)).toContainText(expected);
-    // the address of the saved file, and that of the server, opened like pages
+    // opens the address of the saved file and the one on the server as pages
     const saved = (await page.locator("#save").getAttribute("href")) ?? "";
     for (const opened of [saved, service.address + address]) {
       const [tab] = await Promise.all([
@@ -133,7 +133,7 @@ test("a photo that was seen opens without a network, and closes when the account
   await expect(picture).toBeVisible();
   await context.setOffline(false);
 
-  // in the window of the conversation; nobody touches that of the photo
+  // the account changes in the window of the conversation, while the window with the photo stays untouched
   await page.goto(`${service.address}/account`);
   await page.locator("#logout").click();
   await page.getByRole("button", { name: "Выйти", exact: true }).click();

@@ -8,7 +8,7 @@ const idOf = (service: TestService, name: string) =>
     one<{ id: string }>("select id from accounts where json_extract(profile, '$.name') = ?", name),
   )?.id ?? "";
 
-/** Boris has called Anna, and nobody answered. */
+/** Adds a call from Boris to Anna that nobody answered. */
 function missCall(service: TestService, mode: "audio" | "video"): void {
   const [caller, callee] = [idOf(service, "Борис"), idOf(service, "Анна")];
   service.change(({ run, now }) =>
@@ -48,10 +48,10 @@ test("a missed call stands in the conversation, counts as read once seen, and a 
   await expect.poll(unread).toBe(0);
   await expect(card).toHaveCount(1);
 
-  // what stands behind a dialog isn't seen
+  // a call behind a dialog doesn't count as seen
   await anna.locator("#chatSettings").click();
   missCall(service, "audio");
-  // it has just rung here
+  // the page reads the missed calls again after a call
   await anna.evaluate(() => window.dispatchEvent(new Event("quilba-call-over")));
   await expect(card).toHaveCount(2);
   expect(await unread()).toBe(1);
@@ -68,6 +68,6 @@ test("a missed call stands in the conversation, counts as read once seen, and a 
   await anna.getByRole("button", { name: "Отменить выбор" }).click();
 
   await callBack.click();
-  // this service has no relays: the press has come to the engine
+  // this service has no relays, so the text shows that the press has reached the call engine
   await expect(anna.locator("#notice")).toContainText("Звонки пока недоступны");
 });

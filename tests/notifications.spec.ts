@@ -11,7 +11,7 @@ import { post } from "./two-people";
 
 test.use(wholeBrowser);
 
-/** A message finds its reader, whose app is closed or lies in the background, and a press leads him to it. */
+/** People get notifications of messages while the app is closed or in the background, and a press opens the message. */
 
 async function choose(page: Page, name: string): Promise<void> {
   await page.getByLabel("Меню приложения").click();
@@ -46,14 +46,14 @@ const workerOf = (context: BrowserContext, name: string) => {
   return worker;
 };
 
-/** The words of the notifications that stand on the device, without the trial one. */
+/** The texts of the notifications that the device shows, without the test notification. */
 const readShown = (context: BrowserContext, name = "demo-push-sw") =>
   workerOf(context, name).evaluate(async () => {
     const shown = await (self as unknown as Worker).registration.getNotifications();
     return shown.filter(({ data }) => data.target).map(({ body }) => body);
   });
 
-/** The person presses the newest notification. Answers the address that opens, if no open window takes it. */
+/** Presses the newest notification. Returns the address of a new window, or null when an open window has taken it. */
 const press = (context: BrowserContext, name = "demo-push-sw") =>
   workerOf(context, name).evaluate(async () => {
     const { registration, clients, NotificationEvent } = self as unknown as Worker;
@@ -86,12 +86,12 @@ test("a message to somebody whose app is closed shows once, and a press leads to
   await boris.goto(address);
   await expect(chatName(boris)).toHaveText("Анна");
   await expect(boris.locator(".message-text")).toHaveText("Привет");
-  // whoever reads needs no telling
+  // nobody is notified of a message that is on the screen
   await send(anna, "Ты здесь?");
   await expect(boris.locator(".message-text").last()).toHaveText("Ты здесь?");
   await boris.waitForTimeout(7000);
   expect(await readShown(context)).toEqual([]);
-  // without a network the device has the conversation
+  // without a network, the conversation opens from the device
   await boris.goto("about:blank");
   await context.setOffline(true);
   await boris.goto(address);
@@ -133,24 +133,24 @@ test("an open window goes to the conversation: what was typed stays, what isn't 
   const [owner, chat] = [idOf(service, "Борис"), await anna.locator("#sendForm").getAttribute("data-target")];
   service.change((open) => addConversations(open, owner, 1, 3));
   const push = { type: "message", message_owner: owner, message_chat: chat, body: "Привет" };
-  /** The worker of the pages can be told, too, and controls them. */
+  /** Presses a new notification of the worker that also controls the pages. */
   async function pressNew(): Promise<void> {
     await workerOf(context, "sw").evaluate((data) => {
       const { PushEvent } = self as unknown as Worker;
       dispatchEvent(new PushEvent("push", { data }));
     }, JSON.stringify(push));
-    // a browser that is asked for its notifications while it puts one up forgets that one
+    // reading the notifications while the browser is showing one can make it lose that one
     await boris.waitForTimeout(1000);
     await expect.poll(() => readShown(context, "sw")).toEqual(["Привет"]);
     // no new window opens
     expect(await press(context, "sw")).toBeNull();
   }
   await boris.goto(`${service.address}/`);
-  // one that is still being installed shows nothing
+  // waits for the worker, which can't show anything while it is being installed
   await boris.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
   await boris.locator(".chat-row", { hasText: "Собеседник 0" }).click();
   await boris.locator("#messageInput").fill("Черновик");
-  // he has put a call aside
+  // simulates a call whose screen is put aside
   await boris.evaluate(() => Object.assign(window, { quilbaCallInProgress: () => true }));
   await pressNew();
   await expect(chatName(boris)).toHaveText("Анна");
@@ -163,7 +163,7 @@ test("an open window goes to the conversation: what was typed stays, what isn't 
   await expect(offer).toContainText("Сообщение из уведомления");
   await boris.getByRole("dialog").getByRole("button", { name: "Закрыть" }).click();
   await expect(chatName(boris)).toHaveText("Собеседник 0");
-  // the menu below the bar can be read to its end
+  // the menu below the bar can be scrolled to its end
   await boris.setViewportSize({ width: 1280, height: 480 });
   await boris.getByLabel("Меню приложения").click();
   const menu = await boris.locator(".header-menu").boundingBox();
@@ -212,7 +212,7 @@ test("an account that was left, or signed out of, is told nothing more on this d
   await expect(boris).toHaveURL(/\/login$/);
   await send(anna, "Вере ещё раз");
   await boris.waitForTimeout(7000);
-  // what stood there has gone with the account
+  // the notifications of the account were removed with it
   expect(await readShown(context)).toEqual([]);
 });
 
@@ -235,7 +235,7 @@ test("a browser that has lost its session takes no more pushes of the account", 
     const peer = open.one<{ id: string }>("select id from accounts where name = 'Собеседник 0'")?.id ?? "";
     addMessage(open, chat, peer, Date.now(), "Борису");
   });
-  // the service learns it with the first push that it tries
+  // the service notices the ended subscription with its next push
   const known = () => service.change(({ all }) => all("select endpoint from push_subscriptions"));
   await expect.poll(known, { timeout: 15_000 }).toEqual([]);
   expect(receiver.received).toHaveLength(told);
@@ -243,7 +243,7 @@ test("a browser that has lost its session takes no more pushes of the account", 
 
 const unavailable = "Сервер уведомлений пока недоступен";
 
-/** What a browser may be like, and what its owner then reads. */
+/** The obstacles in a browser, and the text that the user reads for each. */
 const obstacles: [string, (page: Page) => Promise<unknown>, string | RegExp][] = [
   [
     "the push service refuses",
@@ -316,7 +316,7 @@ test("on a slow line, too, a server with new keys reaches the browser again; swi
   await service.start();
   await page.reload();
   await page.waitForSelector('[data-offline-preparation="ready"]', { state: "attached" });
-  // by now the device would answer first
+  // on such a slow line, the device's copy would answer first
   network.delayMs = 1500;
   await connect(page);
   expect(receiver.received).toHaveLength(2);

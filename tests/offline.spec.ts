@@ -20,7 +20,7 @@ async function serve(service: TestService, files: string): Promise<void> {
   await service.start();
 }
 
-/** A request of the page, as it comes back through the worker. */
+/** Sends a request from the page, through its service worker. */
 async function ask(page: Page, path: string, body?: object, headers: Record<string, string> = {}) {
   const request = { method: body ? "POST" : "GET", headers: { "content-type": "application/json", ...headers } };
   return page.evaluate(

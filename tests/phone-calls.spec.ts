@@ -2,9 +2,9 @@ import type { LaunchOptions, Page } from "@playwright/test";
 import { test as callers, expect, expectFree, expectTalk, press, screen, startCall, state } from "./callers";
 import { insideShell } from "./native-shell";
 
-/** Boris has the Android app. */
+/** Boris uses the Android app. */
 const test = callers.extend(insideShell).extend<object, { launchOptions: LaunchOptions }>({
-  // the shell lets its pages be heard before anybody has touched them
+  // the shell allows sounds before the first press on a page
   launchOptions: [
     ({ launchOptions }, use) => {
       const args = [...(launchOptions.args ?? []), "--autoplay-policy=no-user-gesture-required"];
@@ -18,7 +18,7 @@ const answer = "Ответить на входящий звонок";
 const calls = <Result>(page: Page, read: (phone: Phone["calls"]) => Result) =>
   page.evaluate(`(${read})(window.phone.calls)`) as Promise<Result>;
 
-/** The phone lies there with its screen off, or shows another app. */
+/** Turns the screen off, or shows another app. */
 async function leaveApp(page: Page): Promise<void> {
   await page.evaluate(() => {
     Object.defineProperty(document, "hidden", { get: () => true, configurable: true });
@@ -26,7 +26,7 @@ async function leaveApp(page: Page): Promise<void> {
   });
 }
 
-/** The call that Android tells of. */
+/** The call for which Android shows a notification. */
 const ringingCall = (page: Page) =>
   page.evaluate(async (): Promise<{ id: string; mode: string }> => (await (await fetch("/api/calls")).json()).items[0]);
 
@@ -85,7 +85,7 @@ test("the app opens with the answer on the phone's notification, and the sound a
   await expect(screen(boris).locator('[data-call-video-role="main"]')).toBeVisible({ timeout: 30_000 });
   expect(await calls(boris, ({ cameraPhase }) => cameraPhase)).toBe("commit");
 
-  // the phone has heard first that Anna has hung up
+  // the phone learns before the page that Anna has hung up
   await calls(boris, (phone) => phone.tell("ended"));
   await expectFree(boris);
   expect(await calls(boris, ({ held }) => held)).toBeNull();

@@ -11,7 +11,7 @@ declare global {
 
 const count = 5000;
 
-/** Every hundredth entry is a member. */
+/** Adds members, one for every hundredth entry of the phone's address book. */
 function addMembers(service: TestService): void {
   service.change(({ db }) => {
     const account = db.prepare("insert into accounts (id, created, profile) values (?, 0, ?)");
@@ -25,7 +25,7 @@ function addMembers(service: TestService): void {
   });
 }
 
-/** Fills the phone's own book before the page reads it. */
+/** Fills the phone's address book before the page reads it. */
 const fillBook = (page: Page, more: Partial<Phone["book"]> = {}) =>
   page.addInitScript(
     ([count, more]) => {
@@ -44,7 +44,7 @@ const row = (page: Page, name: string) =>
 const status = (page: Page) => page.locator("#list [role=status]");
 const list = (page: Page) => page.getByRole("group", { name: "Все контакты телефона" });
 
-/** The person was in another app: the dialler, or the settings. */
+/** Returns from another app, such as the dialler or the settings. */
 const comeBack = (page: Page) => page.evaluate(() => window.dispatchEvent(new Event("focus")));
 
 test("5,000 entries of the phone: none is blank while they fly by, members are marked, a changed number is followed", async ({
@@ -77,7 +77,7 @@ test("5,000 entries of the phone: none is blank while they fly by, members are m
       if (!isRow(top + 5) || !isRow(bottom - 5)) Object.assign(window, { blankFrames: window.blankFrames + 1 });
       follow();
     };
-    // what has just been painted
+    // runs after each frame was painted
     const follow = () => requestAnimationFrame(() => setTimeout(look));
     follow();
   });
@@ -94,11 +94,11 @@ test("5,000 entries of the phone: none is blank while they fly by, members are m
   );
   await expect(row(page, "Вера")).toContainText("Есть в QUILBA");
   await expect(row(page, "Вера")).toBeInViewport();
-  // only the changed book was asked about again
+  // only the changed address book has caused new requests
   await expect.poll(() => lookups).toBe(20);
 
   await row(page, "Вера").getByRole("button", { name: "Написать" }).click();
-  // the phone knows him by the name of its first entry with his number
+  // the name comes from the phone's first entry with his number
   await expect(page.locator(".chat-title")).toContainText("Знакомый 100");
   await page.locator("#messageInput").fill("Привет");
   await page.getByRole("button", { name: "Отправить сообщение" }).click();

@@ -5,7 +5,7 @@ import { addConversations } from "../bench/_conversations";
 import { expect, test as shellTest } from "./native-shell";
 import { openApp, TestService } from "./service";
 
-/** Notifications of the Android app: from a phone that allows nothing to one that is told, and back. */
+/** Notifications of the Android app: switching them on with all permissions, and off again. */
 
 const test = shellTest.extend({
   // biome-ignore lint/correctness/noEmptyPattern: the runner reads the names from the pattern
@@ -16,7 +16,7 @@ const test = shellTest.extend({
   },
 });
 
-/** A phone on which the app was just installed. It remembers what was allowed there. */
+/** A phone on which the app was just installed. The permissions survive a reload. */
 function newPhone(): void {
   const { notifications } = window.phone;
   if (!localStorage.getItem("phone")) {
@@ -32,7 +32,7 @@ async function press(page: Page, entry: string): Promise<void> {
   await page.locator(".header-menu").getByRole("button", { name: entry, exact: true }).click();
 }
 
-/** What the server says of this phone, as the dialog tells it. */
+/** Checks in the dialog whether the server has registered this phone. */
 async function expectRegistered(page: Page, isRegistered: boolean): Promise<void> {
   await press(page, "Входящие звонки · настройки экрана");
   const dialog = page.getByRole("dialog", { name: "Входящие звонки" });
@@ -118,7 +118,7 @@ test("who signs in during a registration doesn't get that of somebody else", asy
   await expect.poll(() => held.length).toBe(1);
   const boris = await service.signIn(context, "Борис");
   held[0]?.();
-  // the page notices the other account by itself, and begins anew
+  // the page notices the other account by itself, and reloads
   await expect(page.locator("#profileButton")).toHaveText("Борис");
   await expect(stateOf(page)).toHaveText(/^Подключение устройства сохранено/);
   expect(await page.evaluate(() => window.phone.notifications.grant?.owner)).toBe(boris);
@@ -162,7 +162,7 @@ test("a notification pressed outside the app opens its conversation, and what wa
   const chat = page.locator(".chat-row");
   await chat.click();
   await page.locator("#messageInput").fill("Черновик");
-  // somebody new writes while the app lies in the background: its list doesn't know him yet
+  // a new person writes while the app is in the background, so the conversation isn't in its list yet
   await page.evaluate(() => Object.defineProperty(document, "hidden", { get: () => true, configurable: true }));
   const news = add();
   await page.evaluate((target) => {

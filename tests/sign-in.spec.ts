@@ -2,7 +2,7 @@ import { writeFileSync } from "node:fs";
 import type { BrowserContext, Page } from "@playwright/test";
 import { expect, openApp, type TestService, test } from "./service";
 
-/** Registration and sign-in on the login page, against the real service. */
+/** Registration and sign-in on the login page, with the real service. */
 
 async function openLogin(page: Page, service: TestService, fields: Record<string, string>): Promise<void> {
   await page.goto(`${service.address}/login.html`);
@@ -54,7 +54,7 @@ test("registration by a call", async ({ page, service }) => {
   await openLogin(page, service, { nickname: "boris", phone: "8 (916) 123-45-67" });
   await page.click("text=Позвонить >> visible=true");
   await expect(page.locator("#dial")).toHaveAttribute("href", /^tel:\+\d{11}$/);
-  // on this machine a file stands for the call
+  // a file on this machine stands for the call
   writeFileSync(service.codeFor("+79161234567"), "");
   await skipReserve(page);
   await expectSignedIn(page);
@@ -99,7 +99,7 @@ test("the reply to the right code is lost: the same code once more opens the sam
   await page.route(
     "**/auth/verify",
     async (route) => {
-      // Node does not know the names below "localhost"
+      // Node can't resolve names that end with ".localhost"
       await route.fetch({ url: `http://127.0.0.1:${service.port}/auth/verify` });
       await route.abort("connectionreset");
     },

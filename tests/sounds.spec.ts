@@ -4,7 +4,7 @@ import { expectHeard, listenTo, takeHeard } from "./heard-sounds";
 import { expect, openApp } from "./service";
 import { test as base } from "./two-people";
 
-/** What comes out of the speakers: Boris has his list open while Anna writes. */
+/** The sounds from the speakers while Boris has his chat list open and Anna writes. */
 const test = base.extend({
   context: async ({ context }, use) => {
     await listenTo(context);
@@ -88,6 +88,6 @@ test("each account of a device has its own sounds, and a switch in another windo
   expect(await page.evaluate(() => window.isLoud())).toBe(true);
   await service.signIn(context, "Дина");
   await openApp(await context.newPage(), service);
-  // the old window may just be leaving
+  // the old window may be closing at this moment
   await expect.poll(() => page.evaluate(() => window.isLoud()).catch(() => null)).toBe(false);
 });

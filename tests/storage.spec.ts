@@ -117,7 +117,7 @@ test("a file that nothing shows is deleted, and makes room", async ({ context, s
   await expect(files.locator("small")).toHaveText("Личный архив");
 });
 
-/** The app keeps the page for later, with what was read. */
+/** Opens the page in the installed app, which stores it with its data for offline use. */
 async function install(context: BrowserContext, service: TestService): Promise<Page> {
   const page = await context.newPage();
   await openApp(page, service);

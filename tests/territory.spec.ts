@@ -53,7 +53,7 @@ test("what the map shows is what the draft brings back, and what founds the comm
   await expect(page.locator("#groupForm .map-area path")).toHaveCount(2);
   await page.locator("#groupForm .map-area").click({ position: { x: 60, y: 250 } });
   const point = await pointOf(page);
-  // south-west of the middle of the city
+  // the point is south-west of the city's centre
   expect(point[0]).toBeGreaterThan(55.6);
   expect(point[0]).toBeLessThan(55.7824);
   expect(point[1]).toBeGreaterThan(48.9);
@@ -103,13 +103,13 @@ test("a territory of the profile is found and saved with keys alone", async ({ p
   await openApp(page, service);
   await page.locator("#profileButton").dispatchEvent("click");
   const row = page.locator(".territory-row").first();
-  // the profile says Russia, which has a Berlin of its own
+  // the profile contains Russia, where another Berlin exists
   await row.getByLabel("Страна").fill("");
   await row.getByLabel("Город", { exact: true }).focus();
   await page.keyboard.press("Control+A");
   await page.keyboard.type("Берл");
   await expect(row.getByRole("button", { name: "Берлин · Deutschland" })).toBeVisible();
-  // past the city without the map and its namesake
+  // skips the suggestion without a map and the city with the same name
   for (let step = 0; step < 3; step += 1) await page.keyboard.press("Tab");
   await page.keyboard.press("Enter");
   await expect(row.getByLabel("Город", { exact: true })).toBeFocused();

@@ -2,7 +2,7 @@ import type { Page } from "@playwright/test";
 import { card, openChat, playToEnd, press } from "./recordings";
 import { expect, openApp, type TestService, test } from "./service";
 
-/** Anna speaks into her phone, and Boris hears it at his desk. */
+/** Anna records voice messages on her phone, and Boris listens to them at his desk. */
 
 async function openBoris(page: Page, service: TestService): Promise<void> {
   await service.signIn(page.context(), "Борис");
@@ -52,7 +52,7 @@ test("what was said is heard on the other side, also when there was no network a
   await expect(boris.locator(".bubble audio")).toHaveCount(2, { timeout: 30_000 });
   expect(await playToEnd(boris, ".bubble:last-child audio")).toBeGreaterThan(1);
 
-  // and back
+  // now Boris answers
   await record(boris, 1200);
   await press(boris, "Остановить запись");
   await expect(card(boris)).toBeVisible();
