@@ -170,7 +170,7 @@ test("after a reload the server says how much of the pause is left", async () =>
 test.each([
   ["over", async () => ({ remainingMs: 0 }), 0, 0],
   ["unknown to the server", () => Promise.reject(new AuthRequestError("", 404)), 0, 0],
-  ["unconfirmed", () => Promise.reject(new TypeError("offline")), 1, 1],
+  ["unconfirmed", () => Promise.reject(new TypeError("Failed to fetch")), 1, 1],
   ["answered with nonsense", async () => ({ remainingMs: -5 }), 1, 1],
 ])("a pause from before a reload that is %s", async (_, readStatus, remaining, askedAgain) => {
   const store = pausedStore();

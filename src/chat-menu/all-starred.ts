@@ -11,7 +11,7 @@ import { collectStarredHistory, type StarredMessage } from "./starred-history";
 
 const kindOf = (item: StarredMessage): string => (item.media ? starredName(item) : "");
 
-/** From whom to whom. */
+/** Who has written to whom. */
 function heading({ sender, name, chatName, chatScope }: StarredMessage, owner: string): string {
   const isMine = sender === owner;
   const group = chatScope === "group" && (chatName || "Группа");
@@ -52,8 +52,8 @@ export async function allStarred(app: App, chat?: InboxRow): Promise<void> {
   let isRunning = true;
   const isCurrent = () => isRunning && dialog.open && status.isConnected && app.getOwner() === owner;
 
-  /** Answers how many there are to see. */
-  const draw = (): number => {
+  /** Draws the messages that match the search text. Answers how many there are. */
+  const drawItems = (): number => {
     const wanted = small(field.value.trim());
     const shown = items.filter((item) => passes(item, wanted));
     if (shown.length === 0) {
@@ -71,18 +71,18 @@ export async function allStarred(app: App, chat?: InboxRow): Promise<void> {
     return shown.length;
   };
 
-  function finish(text?: string): void {
+  function finishSearch(text?: string): void {
     isRunning = false;
     stop.remove();
-    const shown = draw();
+    const shown = drawItems();
     status.textContent = text ?? `Найдено: ${shown} из ${items.length}`;
   }
 
   field.oninput = () => {
-    const shown = draw();
+    const shown = drawItems();
     if (!isRunning) status.textContent = `Найдено: ${shown} из ${items.length}`;
   };
-  stop.onclick = () => finish("Поиск остановлен. Сохранённые сообщения не изменены.");
+  stop.onclick = () => finishSearch("Поиск остановлен. Сохранённые сообщения не изменены.");
 
   try {
     // the page's own list may not know yet what was starred a moment ago
@@ -96,14 +96,14 @@ export async function allStarred(app: App, chat?: InboxRow): Promise<void> {
       onProgress(progress) {
         if (progress.items.length !== items.length) {
           items = progress.items;
-          draw();
+          drawItems();
         }
         status.textContent = `Проверено страниц: ${progress.pages} · найдено избранных: ${items.length}`;
       },
     });
     items = found.items;
-    finish();
+    finishSearch();
   } catch (error) {
-    if (isCurrent() && !isAbort(error)) finish(`История проверена не полностью. ${messageOf(error)}`);
+    if (isCurrent() && !isAbort(error)) finishSearch(`История проверена не полностью. ${messageOf(error)}`);
   }
 }

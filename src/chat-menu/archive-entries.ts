@@ -41,7 +41,7 @@ export function archiveEntries(messages: readonly ChatMessage[]): Record<Archive
 
 const small = (text: string): string => text.toLocaleLowerCase("ru");
 
-/** With letters in place of their codes, as people know it. */
+/** An address with letters in place of their codes, as people know it. */
 function readable(url: string): string {
   try {
     return decodeURI(url);

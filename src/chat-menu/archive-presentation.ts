@@ -1,10 +1,10 @@
 import type { ChatMessage } from "../model/chat-records";
 
-/** How an archive of messages is put in order for the eye. */
+/** How the contents of a conversation are named and grouped. */
 
 type Attached = Pick<ChatMessage, "media_mime" | "media_name">;
 
-/** What stands on a file, by its type or else by its name. */
+/** The short name on a file, by its type or else by its name. */
 export function archiveFileType({ media_mime, media_name }: Attached): string {
   const [mime, name] = [media_mime, media_name].map((text) => text?.toLowerCase() ?? "") as [string, string];
   if (mime === "application/pdf" || name.endsWith(".pdf")) return "PDF";

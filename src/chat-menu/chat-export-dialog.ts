@@ -33,7 +33,7 @@ export async function prepareChatExport(app: App, thread: OpenThread): Promise<v
   const box = dialog.querySelector(".message-share") as HTMLElement;
   const status = box.querySelector("[role=status]") as HTMLElement;
   const isCurrent = () => dialog.open && box.isConnected && thread.isOpen();
-  const tell = (text: string, isFailure = false) => {
+  const showStatus = (text: string, isFailure = false) => {
     status.textContent = text;
     status.className = isFailure ? "form-error error" : "";
   };
@@ -41,9 +41,9 @@ export async function prepareChatExport(app: App, thread: OpenThread): Promise<v
   const messages = await readWhole(app, thread, isCurrent).catch(orElse(null));
   if (!isCurrent()) return;
   box.ariaBusy = null;
-  if (!messages) return tell("Не удалось загрузить всю историю. Проверьте связь и повторите экспорт.", true);
+  if (!messages) return showStatus("Не удалось загрузить всю историю. Проверьте связь и повторите экспорт.", true);
   const text = exportChatText({ title: thread.chatName, messages, complete: true });
-  tell("История загружена. Готов текстовый файл.");
+  showStatus("История загружена. Готов текстовый файл.");
 
   const button = document.createElement("button");
   button.type = "button";
@@ -54,12 +54,12 @@ export async function prepareChatExport(app: App, thread: OpenThread): Promise<v
     button.disabled = true;
     try {
       const file = new Blob([text], { type: "text/plain;charset=utf-8" });
-      const isSaved = await saveBlob(file, chatExportFilename(thread.chatName), tell);
-      tell(
+      const isSaved = await saveBlob(file, chatExportFilename(thread.chatName), showStatus);
+      showStatus(
         isSaved ? "Сохранено в выбранную вами папку." : "Файл передан для скачивания. Проверьте загрузки устройства.",
       );
     } catch (error) {
-      tell(isAbort(error) ? "Сохранение отменено." : messageOf(error), !isAbort(error));
+      showStatus(isAbort(error) ? "Сохранение отменено." : messageOf(error), !isAbort(error));
     }
     button.disabled = false;
   };

@@ -12,7 +12,7 @@ export interface ExportedChat {
 
 const byteOrderMark = "\uFEFF";
 
-/** Without the signs that no text editor shows; tabs and line breaks stay. */
+/** A text without the signs that no editor shows; tabs and line breaks stay. */
 const plain = (text: string): string => text.replace(/[\0-\x08\x0B\x0C\x0E-\x1F\x7F]/g, "");
 
 function timeOf(created: unknown): string {

@@ -1,7 +1,7 @@
 import { onDemand } from "../kit/on-demand";
 import type { ChatMenuEntry } from "./chat-settings-menu";
 
-/** Ways into the history of a conversation, which both of its dialogs have. */
+/** Entries that lead into the history of a conversation. Its menu and its settings share them. */
 
 export const mediaEntry: ChatMenuEntry = {
   action: "media",

@@ -13,29 +13,29 @@ export interface HistoryRequest extends ChatAddress {
 export interface HistoryCollection {
   /** The first message of the conversation was reached. */
   complete: boolean;
-  /** Nobody waits for it any more: it holds nothing. */
+  /** Nobody waits for the result any more, so it holds nothing. */
   cancelled: boolean;
   /** A page was a copy from this device. */
   offline: boolean;
   /** Pages newest first, each in its own order; one copy of each message. */
   messages: ChatMessage[];
   pages: number;
-  /** Where to go on. */
+  /** The cursor at which the reading can go on. */
   nextCursor?: string;
-  /** Why it ended too early: the failure of a read, or an error that names the limit. */
+  /** Why the reading ended too early: the failure of a read, or an error that names the limit. */
   error?: unknown;
 }
 
 const pageLimit = "HISTORY_PAGE_LIMIT";
 
-/** It ended only because so many pages are enough at a time. */
+/** Whether the reading ended only because it had reached `maxPages`. */
 export const isPageLimit = ({ error }: HistoryCollection): boolean =>
   error instanceof Error && error.message === pageLimit;
 
 export interface HistoryCollectionOptions extends ChatAddress {
   readPage: (request: HistoryRequest) => Promise<unknown>;
   isCurrent: () => boolean;
-  /** At most 100, which is also what it reads by default. */
+  /** At most 100, which is also the default. */
   maxPages?: number;
   before?: string;
 }
@@ -60,7 +60,7 @@ export async function collectChatHistory({
   let nextCursor = before;
   let error: unknown;
 
-  async function read(cursor?: string): Promise<ThreadPage | null> {
+  async function readNext(cursor?: string): Promise<ThreadPage | null> {
     if (!isCurrent()) return null;
     const page = await readPage({ scope, target, ...(cursor !== undefined && { before: cursor }) }).catch(
       (failure: unknown) => {
@@ -72,7 +72,7 @@ export async function collectChatHistory({
     return page;
   }
 
-  for await (const { page, next, isLost } of historyPages(read, before)) {
+  for await (const { page, next, isLost } of historyPages(readNext, before)) {
     found.pages += 1;
     found.offline ||= page.offlineCache === true;
     for (const message of page.messages)
@@ -88,7 +88,7 @@ export async function collectChatHistory({
   return { ...found, messages: [...messages.values()], nextCursor, error };
 }
 
-/** The same of the open conversation, with what has just arrived. */
+/** Reads the open conversation in the same way, with the messages that have just arrived. */
 export const collectOpenHistory = (
   { api }: Pick<App, "api">,
   { owner, address }: OpenThread,
@@ -118,7 +118,7 @@ export interface HistoryIndex {
 /** The web addresses of a text, each once. */
 export const messageLinks = (text: string): string[] => [...new Set([...findLinks(text)].map(({ target }) => target))];
 
-/** Sorts what messages carry. */
+/** Sorts the attachments and links of messages. */
 export function indexHistory(messages: readonly ChatMessage[]): HistoryIndex {
   const index: HistoryIndex = { media: [], documents: [], links: [] };
   const met = new Set<string>();

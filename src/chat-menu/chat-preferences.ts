@@ -8,8 +8,8 @@ import type { ChatMenu, ChatMenuEntry } from "./chat-settings-menu";
 
 /** Several settings of a personal chat in one dialog, and the way to block the other person. */
 
-/** Unlike the menu it marks a favourite on this device. */
-async function chatOption(menu: ChatMenu, action: "pinned" | "favorite" | "archived", value: boolean): Promise<void> {
+/** Changes a setting. Unlike the `chatOption` of the menu, it keeps a favourite on this device only. */
+async function changeOption(menu: ChatMenu, action: "pinned" | "favorite" | "archived", value: boolean): Promise<void> {
   const { thread, changeRow, app } = menu;
   const { owner, address } = thread;
   if (action === "favorite") {
@@ -20,7 +20,7 @@ async function chatOption(menu: ChatMenu, action: "pinned" | "favorite" | "archi
 }
 
 const toggle = (field: "pinned" | "favorite" | "archived") => async (menu: ChatMenu, drawn: InboxRow) => {
-  await chatOption(menu, field, !drawn[field]);
+  await changeOption(menu, field, !drawn[field]);
   menu.close();
 };
 
@@ -79,7 +79,7 @@ export function chatPreferences(menu: ChatMenu): void {
     ttl: preferences.ttl.read(row),
   };
   createFormRun(app.notice)("#chatPreferences", async (fields) => {
-    // what nobody has touched stays: the rest of a longer mute, a timer that the other one has just set
+    // only what was changed is saved: a longer mute goes on, and so does a timer that the other person has just set
     for (const kind of ["theme", "mute", "ttl"] as const)
       if (fields[kind] !== String(drawn[kind])) await savePreference(menu, kind, fields[kind]);
     if (isCurrent()) close();

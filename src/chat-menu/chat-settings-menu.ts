@@ -7,12 +7,12 @@ import type { InboxRow } from "../model/chat-records";
 import type { ChatSettingsOptions } from "./chat-settings";
 import { chatSettingsPages } from "./chat-settings-entries";
 
-/** What an entry works with. `show` and `bind` put something else into the dialog. */
+/** What the entries of the menu work with. `show` and `bind` put something else into the dialog. */
 export interface ChatMenu extends ChatSettingsOptions, ThreadDialog {
   thread: OpenThread;
   /** The open conversation in the chat list, where it stays the same object. */
   row: InboxRow;
-  /** Entries in the dialog, and what stands below them. */
+  /** Shows entries in the dialog, with `more` below them. */
   choose: (title: string, entries: readonly ChatMenuEntry[], more?: Markup) => IsCurrent;
   openPage: (page: keyof typeof chatSettingsPages) => void;
   /** Changes a setting on the server; then the list and the conversation show it. */
@@ -25,14 +25,14 @@ export interface ChatMenuEntry {
   action: string;
   icon: string;
   label: string | Markup | ((row: InboxRow) => string | Markup);
-  /** Without it the entry is there for every conversation. */
+  /** The conversations that have this entry; all of them when it is missing. */
   isFor?: (row: InboxRow, owner: string) => boolean;
   isHarmful?: true;
   /** `drawn`: the conversation as the labels tell it. It may have changed since, on the server or another device. */
   run: (menu: ChatMenu, drawn: InboxRow) => void | Promise<void>;
 }
 
-const button = ({ action, icon, label, isHarmful }: ChatMenuEntry, row: InboxRow): Markup =>
+const entryButton = ({ action, icon, label, isHarmful }: ChatMenuEntry, row: InboxRow): Markup =>
   html`<button type="button"${isHarmful && html` class="danger"`} data-icon="${icon}" data-chat-action="${action}">${
     typeof label === "function" ? label(row) : label
   }</button>`;
@@ -54,7 +54,7 @@ export async function chatSettings(options: ChatSettingsOptions, thread: OpenThr
     choose(title, entries, more) {
       const drawn = { ...row };
       const shown = entries.filter(({ isFor }) => !isFor || isFor(drawn, owner));
-      const isCurrent = dialog.show(title, html`${shown.map((entry) => button(entry, drawn))}${more}`);
+      const isCurrent = dialog.show(title, html`${shown.map((entry) => entryButton(entry, drawn))}${more}`);
       for (const { action, run } of shown)
         dialog.bind(`[data-chat-action="${action}"]`, isCurrent, () => run(menu, drawn));
       return isCurrent;
@@ -72,7 +72,7 @@ export async function chatSettings(options: ChatSettingsOptions, thread: OpenThr
       changeRow(address.target, { [action]: value });
       if (!thread.isOpen()) return;
       if (action === "theme") thread.pane.dataset.theme = String(value);
-      // the line above the messages tells how long they last
+      // the line above the messages tells how long they last, and has to be read anew
       if (action === "ttl") options.refresh(thread).catch(unheard);
     },
   };

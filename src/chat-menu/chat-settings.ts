@@ -8,18 +8,18 @@ import type { InboxRow } from "../model/chat-records";
 export interface ChatSettingsOptions {
   app: App;
   attachments: ComposerAttachments;
-  /** The server has changed these fields of a row: the list shows it. */
+  /** Shows fields of a row that the server has changed. */
   changeRow: (id: string, fields: Partial<InboxRow>) => void;
-  /** Messages are picked, none of them yet. */
+  /** Begins to select messages, with none selected yet. */
   selectMessages: (thread: OpenThread) => Promise<void>;
   /** Reads the open conversation anew. */
   refresh: (thread: OpenThread) => Promise<void>;
 }
 
-/** The way to the menu of the open conversation, which comes when it is first opened. */
+/** Opens the menu of the open conversation. Its code is loaded at the first time. */
 export const createChatSettings =
   (options: ChatSettingsOptions) =>
-  /** With an action: goes right to what that entry of the menu does. */
+  /** `action` runs that entry of the menu at once. */
   async (thread: OpenThread, action?: string): Promise<void> => {
     try {
       const { chatSettings } = await onDemand(import("./chat-settings-menu"));

@@ -22,7 +22,7 @@ const frame = html`<p class="count" role="status">Загружаем истор�
   <div class="chat-filters" role="group" aria-label="Тип содержимого"></div>
   <div class="chat-archive"><div></div><p class="hint" hidden>Нет совпадений в загруженной истории</p><button class="secondary" type="button" hidden>Показать ещё</button><button class="secondary" type="button" hidden>Загрузить следующую часть истории</button></div>`;
 
-/** What was read before, and the part that has followed it. */
+/** Joins the history that was read before with the part that follows it. */
 function join(before: HistoryCollection, next: HistoryCollection): HistoryCollection {
   const known = new Set(before.messages.map(({ id }) => id));
   return {
@@ -63,7 +63,7 @@ export async function chatSharedHistory(app: App, thread: OpenThread): Promise<v
   let limit = rowsAtOnce;
   const followed = new Set<string | undefined>();
 
-  function draw(): void {
+  function drawArchive(): void {
     patchList(
       strip,
       Object.keys(archiveTabs) as ArchiveTab[],
@@ -86,28 +86,28 @@ export async function chatSharedHistory(app: App, thread: OpenThread): Promise<v
     further.hidden = history.complete;
   }
 
-  function show(next: HistoryCollection): void {
+  function showHistory(next: HistoryCollection): void {
     history = next;
     entries = archiveEntries(history.messages);
     status.textContent = statusOfHistory(history);
-    draw();
+    drawArchive();
   }
 
-  function begin(): void {
+  function drawFromStart(): void {
     limit = rowsAtOnce;
-    draw();
+    drawArchive();
   }
 
   months.addEventListener("error", nameUnseenPhoto, { capture: true });
-  field.oninput = begin;
+  field.oninput = drawFromStart;
   strip.onclick = ({ target }) => {
     const chosen = target instanceof HTMLElement && target.dataset.historyTab;
     if (chosen) tab = chosen as ArchiveTab;
-    begin();
+    drawFromStart();
   };
   more.onclick = () => {
     limit += rowsAtOnce;
-    draw();
+    drawArchive();
   };
   further.onclick = async () => {
     const { nextCursor } = history;
@@ -120,9 +120,9 @@ export async function chatSharedHistory(app: App, thread: OpenThread): Promise<v
     const next = await collect(pagesAtOnce, nextCursor);
     if (!isCurrent()) return;
     if (next.pages > 0) followed.add(nextCursor);
-    show(join(history, next));
+    showHistory(join(history, next));
     further.disabled = false;
     further.textContent = "Загрузить следующую часть истории";
   };
-  show(history);
+  showHistory(history);
 }

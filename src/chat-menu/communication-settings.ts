@@ -37,7 +37,7 @@ const dialogMarkup = (isGeneral: boolean) => html`<dialog class="sheet" aria-lab
   <button type="button" data-close aria-label="Закрыть">Закрыть</button>
 </dialog>`;
 
-/** What is stored: a box that differs from it asks before it is lost. */
+/** Shows the stored value. A box that differs from it counts as edited, so the dialog asks before that is lost. */
 function showStored(box: HTMLInputElement, value: boolean): void {
   box.defaultChecked = value;
   box.checked = value;
@@ -50,7 +50,7 @@ function readPreferences(reply: unknown): CommunicationPreferences {
   return { peer, calls, voice };
 }
 
-/** Nothing when the account changed before the settings came. */
+/** Opens the dialog. Answers with nothing when the account changed before the settings were read. */
 export async function openCommunicationSettings({
   owner,
   peer = "*",
@@ -111,7 +111,7 @@ export const openSection = (app: App) => ({
       if (!owner) return;
       const isCurrent = () => app.getOwner() === owner;
 
-      /** The profile shows the general setting, too, and would write the old one back. */
+      /** Shows a new general setting in an open profile, too, which would write the old one back. */
       function followProfile({ peer: whose, calls }: CommunicationPreferences): void {
         const { me } = app.state;
         if (whose !== "*" || !isCurrent() || !me?.profile) return;

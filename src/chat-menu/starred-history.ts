@@ -13,7 +13,7 @@ export interface StarredMessage extends ChatMessage {
 }
 
 export interface StarredProgress {
-  /** A history that lies on the device counts as one. */
+  /** The pages read so far. A history that lies on the device counts as one. */
   pages: number;
   /** Conversations read to their first message. */
   completed: number;
@@ -56,7 +56,7 @@ export async function collectStarredHistory({
   let pages = 0;
   let completed = 0;
 
-  function check(): void {
+  function needCurrent(): void {
     if (!isCurrent()) throw new DOMException("Поиск остановлен", "AbortError");
   }
   const isAlive = ({ expires }: ChatMessage) => typeof expires !== "number" || expires > clock();
@@ -72,12 +72,12 @@ export async function collectStarredHistory({
         found.push({ ...message, chatName: name, chatId: id, chatScope: scope });
   }
 
-  /** Gives the conversations that are left for the server. */
+  /** Searches the histories on the device; gives the conversations that only the server has. */
   async function searchHere(some: readonly InboxRow[]): Promise<InboxRow[]> {
-    check();
-    // a device that can't be read leaves all of them
+    needCurrent();
+    // a device that can't be read leaves all of them to the server
     const prepared = await readPrepared(some).catch(() => new Map<string, ChatMessage[]>());
-    check();
+    needCurrent();
     for (const chat of some) keepStarred(chat, prepared.get(chat.id) ?? []);
     pages += prepared.size;
     completed += prepared.size;
@@ -85,18 +85,18 @@ export async function collectStarredHistory({
     return some.filter(({ id }) => !prepared.has(id));
   }
 
-  async function search(chat: InboxRow): Promise<void> {
+  async function searchChat(chat: InboxRow): Promise<void> {
     const { scope, id } = chat;
     const met = new Set<string>();
-    const read = async (before?: string): Promise<ThreadPage> => {
-      check();
+    const readPage = async (before?: string): Promise<ThreadPage> => {
+      needCurrent();
       const fields = new URLSearchParams({ scope, target: id, ...(before !== undefined && { before }) });
       const page = await readThread(`thread?${fields}`);
-      check();
+      needCurrent();
       if (!isThreadPage(page)) throw new Error("Не удалось прочитать историю переписки");
       return page;
     };
-    for await (const { page, next, isLost } of historyPages(read)) {
+    for await (const { page, next, isLost } of historyPages(readPage)) {
       const fresh = page.messages.filter(
         (message) => typeof message?.id === "string" && !met.has(message.id) && met.add(message.id),
       );
@@ -108,9 +108,9 @@ export async function collectStarredHistory({
     }
   }
 
-  // what one conversation refuses says nothing about the others
+  // a failure in one conversation doesn't end the search in the others
   const searchNext = (chat: InboxRow) =>
-    search(chat).catch((error: unknown) => {
+    searchChat(chat).catch((error: unknown) => {
       if (isAbort(error) || statusOf(error) === 401) throw error;
       failures.push(error);
     });
@@ -119,7 +119,7 @@ export async function collectStarredHistory({
   for (let start = 0; start < all.length; start += preparedAtOnce)
     left.push(...(await searchHere(all.slice(start, start + preparedAtOnce))));
   await sideBySide(left, historiesAtOnce, searchNext);
-  check();
+  needCurrent();
   if (failures.length > 0) throw failures[0];
   return progress();
 }

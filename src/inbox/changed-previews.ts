@@ -2,8 +2,8 @@ import type { App } from "../app/app";
 import { unheard } from "../kit/faults";
 
 /**
- * A message that its author deletes for everybody, or changes, shows so in the chat list at once. The device's copy of its
- * conversation follows: without a network the old words would be there again.
+ * A row whose text changes without a new message tells that its last message was changed or deleted. Reads that conversation
+ * anew, so that the copy on the device doesn't bring the old words back without a network.
  */
 export function followChangedPreviews(
   { api, getOwner }: Pick<App, "api" | "getOwner">,
@@ -14,10 +14,10 @@ export function followChangedPreviews(
     for (const { id, scope, updated, preview } of after) {
       const old = known.get(id);
       const isNew = !old || old.updated !== updated;
-      // an open conversation reads it by itself
+      // an open conversation reads the change by itself
       if (isNew || old.preview === preview || isOpen(id)) continue;
       const page = new URLSearchParams({ scope, target: id, window: "1" });
-      // the next preparation for offline use finds it, too
+      // a failure does no harm: the next preparation for offline use reads it, too
       api(`thread?${page}`, undefined, getOwner()).catch(unheard);
     }
   });

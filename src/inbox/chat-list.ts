@@ -28,7 +28,7 @@ export interface ChatListOptions {
   hasScreen: (route: string) => boolean;
   readWaiting: WaitingChatsOptions["readWaiting"];
   getMissedCalls?: UnreadBadgeOptions["getMissedCalls"];
-  /** The rows with the time of the last call, where that was later; comes behind the chat list. */
+  /** Gives the rows the time of the last call, where that was later. Its code is loaded after the chat list. */
   withCalls?: (rows: InboxRow[]) => InboxRow[];
   updateUnreadBadge?: (rows: readonly InboxRow[]) => Promise<void>;
   now?: () => number;
@@ -37,7 +37,7 @@ export interface ChatListOptions {
 /** Rows drawn at first, and with every approach to the end of them: a long list costs what somebody has seen of it. */
 const rowsAtOnce = 60;
 const nearEndPx = 2500;
-/** Without any news a day ends, and so does a mute: the list looks at the clock this often. */
+/** The list is drawn anew this often even without news, because days and mutes end. */
 const redrawMs = 30_000;
 
 /** The screen "chats": the list, which a poll keeps fresh, and beside it the open conversation. One for the page. */
@@ -63,7 +63,7 @@ export function createChatList(options: ChatListOptions) {
     drawRows();
   }
 
-  /** The same conversations, chosen in another way. */
+  /** Draws the rows that the filter or the search chooses. */
   function drawRows(): void {
     const list = main.querySelector("#inboxList");
     if (!list) return;
@@ -93,7 +93,7 @@ export function createChatList(options: ChatListOptions) {
     }
   }
 
-  /** Coming back to the list finds it as it was left: the same rows at the same height. */
+  /** Shows the list as it was left: the same rows at the same height. */
   function showScreen(): void {
     const messenger = main.querySelector(".messenger");
     const canFindPeople = hasScreen("people");
@@ -117,10 +117,10 @@ export function createChatList(options: ChatListOptions) {
     if ((await rows.load()) && state.route === "chats") renderChatList();
   }
 
-  /** The server has changed something of a conversation, as this account wanted it. */
+  /** Shows a change of a conversation that the server has made for this account. */
   function changeRow(id: string, fields: Partial<InboxRow>): void {
     rows.change(id, fields);
-    // whoever wants to hear a conversation again has just pressed for it
+    // browsers allow sounds only after a press, and somebody has just pressed to hear this conversation again
     if (fields.mute_until === 0) void window.quilbaSounds?.unlock();
     renderChatList();
   }
@@ -149,13 +149,13 @@ export function createChatList(options: ChatListOptions) {
     const isFirst = !rows.isLoaded();
     try {
       if (!(await rows.load())) return;
-      // the screen stands there without it, and offers another try
+      // the screen stands there without rows and offers another try
       if (isFirst && state.route === "chats") main.querySelector<HTMLElement>("#retry")?.click();
       if (state.chats !== before || Math.abs(now() - drawnAt) >= redrawMs) renderChatList();
       if (state.route === "chats" && state.chat) await refreshMessages();
     } catch (error) {
       const status = document.querySelector("#syncStatus");
-      // another window has changed the account: the server says so, and the network is well
+      // 409: another window has changed the account, and the connection itself works
       const text = statusOf(error) === 409 ? messageOf(error) : "Связь прервана. Повторим подключение.";
       if (status) status.textContent = text;
     } finally {

@@ -47,7 +47,7 @@ const longestWorkMs = 12;
 export const newestFirst = (hits: readonly InboxHistoryHit[]): InboxHistoryHit[] =>
   [...hits].sort((one, other) => other.created - one.created);
 
-/** What can be found of a message. */
+/** The parts of a message that the search looks at. */
 const searched = ({ id, body, created, expires, media }: ChatMessage): SearchedMessage => ({
   id,
   body: body ?? "",
@@ -76,14 +76,14 @@ export async function searchInboxHistory({
   const failures: unknown[] = [];
   let pausedAt = performance.now();
 
-  /** What is in memory already is searched without a wait: then the page must still draw and hear. */
+  /** Pauses the search of what is in memory already, so that the page can draw and react. */
   async function breathe(): Promise<void> {
     if (performance.now() - pausedAt < longestWorkMs) return;
     await new Promise((done) => setTimeout(done));
     pausedAt = performance.now();
   }
 
-  function search(chat: InboxRow, messages: readonly SearchedMessage[]): void {
+  function searchMessages(chat: InboxRow, messages: readonly SearchedMessage[]): void {
     const now = Date.now();
     for (const { id, body, created, expires, hasFile } of messages) {
       if (expires !== null && expires <= now) continue;
@@ -112,7 +112,7 @@ export async function searchInboxHistory({
       // the newer page knows of a deletion that came after the older one was saved
       const fresh = page.messages.filter(({ id }) => typeof id === "string" && !met.has(id) && met.add(id));
       const left = fresh.filter(({ deleted }) => !deleted).map(searched);
-      search(chat, left);
+      searchMessages(chat, left);
       whole.push(...left);
       pages += 1;
       result.pages += 1;
@@ -129,7 +129,7 @@ export async function searchInboxHistory({
     result.complete = false;
   }
 
-  /** Searches what needs no server; gives the conversations that are left. */
+  /** Searches the histories on the device; gives the conversations that only the server has. */
   async function searchHere(some: readonly InboxRow[]): Promise<InboxRow[]> {
     const unknown = some.filter((chat) => !histories.find(chat));
     // a device that can't be read leaves all to the server
@@ -143,7 +143,7 @@ export async function searchInboxHistory({
         .map(searched);
       if (whole) histories.keep(chat, whole);
       const messages = whole ?? histories.find(chat);
-      if (messages) search(chat, messages);
+      if (messages) searchMessages(chat, messages);
       else left.push(chat);
       await breathe();
     }
@@ -161,7 +161,7 @@ export async function searchInboxHistory({
       await searchPages(chat);
     } catch (error) {
       result.complete = false;
-      // without a connection a conversation may simply not be here
+      // without a connection a conversation may simply not be on the device
       if ([401, 403].includes(statusOf(error))) failures.push(error);
     }
   });

@@ -11,21 +11,21 @@ const isInvite = (value: unknown): value is GroupInvite =>
 export function createGroupInvitations(app: App, reload: () => Promise<void>) {
   let invites: GroupInvite[] = [];
 
-  function draw(): void {
+  function drawInvitations(): void {
     const area = document.querySelector("#invitations");
     if (area) fill(area, inboxInvitations(invites));
   }
 
   return {
-    draw,
+    draw: drawInvitations,
 
-    /** The list does without them when they do not come. */
+    /** Reads the invitations. When they don't come, the chat list does without them. */
     async load(): Promise<void> {
       const owner = app.getOwner();
       const reply = await app.api("group-invite").catch(orElse(null));
       if (owner !== app.getOwner() || !Array.isArray(reply)) return;
       invites = reply.filter(isInvite);
-      draw();
+      drawInvitations();
     },
 
     forget(): void {
@@ -47,7 +47,7 @@ export function createGroupInvitations(app: App, reload: () => Promise<void>) {
       await app.api("group-invite", { group, action }, owner);
       if (owner !== app.getOwner()) return;
       invites = invites.filter((invite) => invite.id !== group);
-      draw();
+      drawInvitations();
       button.closest("dialog")?.close();
       await reload();
     },

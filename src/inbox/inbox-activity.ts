@@ -9,7 +9,7 @@ export function inboxDateSearch(time: number): string {
 const dayMs = 86_400_000;
 const weekdays = Array.from({ length: 7 }, (_, day) => `${weekdayName(day * dayMs)} ${weekday(day * dayMs)}`);
 
-/** Whether such words can hold a text at all: most texts name no day, and no message needs its words made for them. */
+/** Whether a text can be a part of such words. Most texts name no day, and then no message needs its words made. */
 export function mayNameDate(text: string): boolean {
   const letters = text.replace(/[\d.:\s]+/g, " ").trim();
   return weekdays.some((names) => names.includes(letters));

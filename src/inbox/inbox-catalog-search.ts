@@ -68,7 +68,7 @@ export function inboxCatalogRows(
   return found.sort((one, other) => Number(one.format === "Канал") - Number(other.format === "Канал"));
 }
 
-/** Undefined when nobody asks any more. */
+/** Searches the catalogue. Undefined when nobody waits for it any more. */
 export async function loadInboxCatalog(
   query: string,
   read: (path: string) => Promise<unknown>,
@@ -92,7 +92,9 @@ export interface CatalogEntryOptions {
   needProfile: () => boolean;
   /** What the server says about the membership now. */
   onMembership: (membership: Membership) => void;
-  /** The conversation is open to the account. `close` takes the dialog away, and is false when it can't. */
+  /**
+   * Called when the account may open the conversation. `close` closes the dialog, and is false when it isn't shown any more.
+   */
   onAccepted: (close?: () => boolean) => Promise<void>;
 }
 
@@ -106,7 +108,9 @@ const joinForm = ({ membership, access }: CatalogMatch): Markup => html`
     <button type="submit">${access === "open" ? "Вступить" : "Подать заявку"}</button>
   </form>`;
 
-/** Shows a community that was found, or opens it when the account is a member by now. False: it came too late. */
+/**
+ * Shows a community that was found, or opens it when the account is a member by now. False when the answer came too late.
+ */
 export async function showInboxCatalogEntry(options: CatalogEntryOptions): Promise<boolean> {
   const { id, query, api, modal, isCurrent, needProfile, onMembership, onAccepted } = options;
   const rows = await loadInboxCatalog(query, (path) => api(path), isCurrent);

@@ -34,7 +34,7 @@ const entriesFor = (row: InboxRow): InboxMenuEntry[] => {
   ];
 };
 
-/** What can be done with a conversation from the list. */
+/** The menu of a conversation in the chat list. */
 export function openInboxMenu(
   { app, changeRow }: InboxMenuOptions,
   id: string,

@@ -7,11 +7,11 @@ import type { InboxRow } from "../model/chat-records";
 export interface InboxMenuOptions {
   app: App;
   openChat: (id: string) => Promise<void>;
-  /** These fields of a row have changed for good: the list shows it. */
+  /** Shows fields of a row that were changed for good. */
   changeRow: (id: string, fields: Partial<InboxRow>) => void;
 }
 
-/** The ways to the menu of a row and to the favourite chats. Both come when they are first opened. */
+/** The ways to the menu of a row and to the favourite chats. The code of both is loaded when they are first opened. */
 export function createInboxMenu(options: InboxMenuOptions) {
   const { app } = options;
   const context = () => JSON.stringify([app.getOwner(), app.state.route]);
@@ -23,7 +23,7 @@ export function createInboxMenu(options: InboxMenuOptions) {
   }
 
   return {
-    /** A hold, and the context menu of a row. */
+    /** Opens the menu by a long press or by the context menu of a row. */
     bindGesture: (): (() => void) =>
       bindMessageSelectionGesture({
         rows: ".chat-row[data-chat]",

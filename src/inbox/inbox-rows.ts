@@ -3,19 +3,35 @@ import { type DemoFavoriteChats, demoFavoriteChats } from "../chats/demo-favorit
 import { ownRow } from "../chats/own-row";
 import { announce } from "../kit/announce";
 import { type InboxRow, isInboxRow } from "../model/chat-records";
-import { findChangedRows } from "./changed-rows";
+
+const isChanged = (old: InboxRow, row: InboxRow): boolean =>
+  old.updated !== row.updated || old.unread !== row.unread || old.preview !== row.preview;
+
+/** The conversations in which something has happened, as they were and as they are: listeners needn't compare whole lists. */
+export function findChangedRows(
+  before: readonly InboxRow[],
+  after: readonly InboxRow[],
+): Record<"before" | "after", InboxRow[]> {
+  const known = new Map<string, InboxRow>();
+  for (const row of before) known.set(row.id, row);
+  const changed = after.filter((row) => {
+    const old = known.get(row.id);
+    return !old || isChanged(old, row);
+  });
+  return { before: changed.flatMap(({ id }) => known.get(id) ?? []), after: changed };
+}
 
 /** The rows of the chat list in `state`, as the server last gave them to this account. */
 export function createInboxRows({ api, state, getOwner }: App, favorites: DemoFavoriteChats = demoFavoriteChats) {
   let loadedFor: string | null = null;
   let asked = 0;
   let shown = 0;
-  /** What the rows were made from: the same object means that nothing has changed. */
+  /** The last reply. The same object again means that nothing has changed. */
   let latest: unknown;
-  /** Its rows, without what is noted in those on the screen. */
+  /** The rows of the last reply as the server sent them. Those on the screen are changed in place. */
   let answered: InboxRow[] = [];
 
-  /** To whoever answers news with a sound, or takes a notification back. */
+  /** Tells what has changed: listeners play sounds for it, or take notifications back. */
   function tellNews(owner: string, before: readonly InboxRow[], after: readonly InboxRow[]): void {
     const news = findChangedRows(before, after);
     if (owner !== getOwner() || news.after.length === 0) return;
@@ -30,11 +46,11 @@ export function createInboxRows({ api, state, getOwner }: App, favorites: DemoFa
     change(id: string, fields: Partial<InboxRow>): void {
       const row = ownRow(state.chats, id);
       if (row) Object.assign(row, fields);
-      // an answer that is still on its way may come from before
+      // an answer that is still on its way may not know the change yet: it won't be shown
       shown = ++asked;
     },
 
-    /** What was marked in another window shows with the next answer. */
+    /** Makes the next answer show what was marked in another window. */
     followMarks(): void {
       favorites.expire();
       latest = undefined;
@@ -46,7 +62,7 @@ export function createInboxRows({ api, state, getOwner }: App, favorites: DemoFa
       const number = ++asked;
       const [reply] = await Promise.all([api("inbox", undefined, owner, options), owner && favorites.prepare(owner)]);
       if (!owner || owner !== getOwner()) return false;
-      // a later question was answered already: this reply may not know the conversation that was just begun
+      // a later request was answered already: this reply may not know the conversation that was just begun
       if (number < shown && loadedFor === owner) return true;
       if (!Array.isArray(reply)) throw new Error("Не удалось загрузить данные");
       shown = number;

@@ -27,13 +27,13 @@ export const inboxInvitations = (invites: readonly GroupInvite[]): Markup =>
       html`<button class="invite-row" type="button" data-invite-id="${id}"><span class="glyph">＋ </span>Приглашение: ${title}</button>`,
   )}`;
 
-/** People can be looked for only when their screen is there. */
+/** The button is there only when the screen for finding people is. */
 export const emptyPane = (canFindPeople: boolean): Markup =>
   html`<section class="chat-space" id="chatSpace"><div class="empty"><span class="glyph">◫</span><h2>Ближе друг к другу</h2><p>Личные разговоры, группы и каналы.<br>Всё важное — в одном месте.</p>${
     canFindPeople && html`<button class="primary" type="button" data-route="people">Начать разговор</button>`
   }</div></section>`;
 
-/** A phone shows no second pane: whoever has no conversation yet begins his first one here. */
+/** A phone shows no second pane, so the first conversation begins here. */
 export const emptyList = (canBegin: boolean): Markup =>
   html`<div class="empty"><p>Здесь пока нет переписок.</p>${
     canBegin && html`<button class="primary" type="button" data-route="people">Начать разговор</button>`

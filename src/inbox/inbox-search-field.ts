@@ -1,16 +1,16 @@
 import type { ButtonActions } from "../app/button-actions";
 import { onDemand } from "../kit/on-demand";
 import { messageOf } from "../kit/records";
-import { createInboxQueryMemory } from "./inbox-query-memory";
 import type { InboxSearch, InboxSearchOptions, SearchedList } from "./inbox-search";
 
-/** The search field above the chat list. What it finds is the matter of code that comes when it is first shown. */
+/** The search field above the chat list. The search itself is loaded when the field is first used. */
 export function createInboxSearchField(options: InboxSearchOptions) {
   const { app, main } = options;
-  const memory = createInboxQueryMemory();
+  /** What the account is looking for: it outlives the list on the screen, and is never stored. */
+  let wanted = { owner: "", text: "" };
   let search: InboxSearch | undefined;
 
-  async function load(): Promise<InboxSearch> {
+  async function loadSearch(): Promise<InboxSearch> {
     const { createInboxSearch } = await onDemand(import("./inbox-search"));
     search ??= createInboxSearch(options);
     return search;
@@ -18,17 +18,17 @@ export function createInboxSearchField(options: InboxSearchOptions) {
 
   const textOf = (field: HTMLInputElement) => field.value.trim();
 
-  async function follow(field: HTMLInputElement): Promise<void> {
-    memory.save(app.getOwner(), textOf(field));
+  async function searchFor(field: HTMLInputElement): Promise<void> {
+    wanted = { owner: app.getOwner() ?? "", text: textOf(field) };
     try {
-      (search ?? (await load())).follow(textOf(field));
+      (search ?? (await loadSearch())).follow(textOf(field));
     } catch (error) {
       app.notice(messageOf(error));
     }
   }
 
   /** "Найти" stands in the place of the field while that is hidden. */
-  function show(field: HTMLInputElement, isShown: boolean): void {
+  function showField(field: HTMLInputElement, isShown: boolean): void {
     field.hidden = !isShown;
     for (const button of main.querySelectorAll<HTMLElement>("[data-inbox-search]")) {
       if (button.id === "demoFindPerson") button.hidden = isShown;
@@ -36,17 +36,17 @@ export function createInboxSearchField(options: InboxSearchOptions) {
     }
   }
 
-  const find = () => main.querySelector<HTMLInputElement>("#chatSearch");
+  const findField = () => main.querySelector<HTMLInputElement>("#chatSearch");
 
   const actions: ButtonActions = {
     inboxSearch() {
-      const field = find();
+      const field = findField();
       if (!field) return;
       const isShown = Boolean(field.hidden);
-      show(field, isShown);
+      showField(field, isShown);
       if (isShown) field.focus();
       else field.value = "";
-      void follow(field);
+      void searchFor(field);
     },
     async inboxCatalogGroup(id) {
       await search?.openInboxCatalogResult(id);
@@ -56,17 +56,17 @@ export function createInboxSearchField(options: InboxSearchOptions) {
   return {
     actions,
 
-    /** The list is on the screen, for the first time or again. */
+    /** Call it when the list is on the screen, for the first time or again. */
     enter(): void {
-      const field = find();
+      const field = findField();
       if (!field) return;
-      const text = memory.read(app.getOwner());
-      field.oninput = () => follow(field);
+      const text = wanted.owner === app.getOwner() ? wanted.text : "";
+      field.oninput = () => searchFor(field);
       if (text !== textOf(field)) field.value = text;
-      if (text) show(field, true);
-      if (search) void follow(field);
+      if (text) showField(field, true);
+      if (search) void searchFor(field);
     },
 
-    draw: (list: Element, wanted: SearchedList): number | null => search?.draw(list, wanted) ?? null,
+    draw: (list: Element, rows: SearchedList): number | null => search?.draw(list, rows) ?? null,
   };
 }

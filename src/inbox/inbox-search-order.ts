@@ -6,7 +6,7 @@ export type DisplayName = (row: InboxRow) => string;
 
 const nameOf: DisplayName = (row) => row.name;
 
-/** Russian has no rules of its own for small letters, and asking for them by name takes eight times as long. */
+/** Without a locale, which takes eight times as long: Russian has no rules of its own for small letters. */
 export const foldText = (text: string): string => text.normalize("NFKC").trim().toLowerCase().replace(/\s+/g, " ");
 
 /** The number as it is stored. A Russian one may be written with 8 in place of +7. */
@@ -15,7 +15,7 @@ function phoneDigits(text: string): string {
   return !text.trim().startsWith("+") && /^8\d{10}$/.test(digits) ? `7${digits.slice(1)}` : digits;
 }
 
-/** The test of one text, for many rows. */
+/** Makes the test for a search text once, for many rows. */
 function createMatch(query: string, displayName: DisplayName): (row: InboxRow) => boolean {
   const text = foldText(query);
   if (!text) return () => true;

@@ -33,7 +33,7 @@ interface InboxSearchState {
   searching: boolean;
   catalogSearching: boolean;
   catalogError: boolean;
-  /** As the server sent it: what is shown depends on the filter. */
+  /** The catalogue as the server sent it: what is shown of it depends on the filter. */
   catalog: readonly unknown[];
   people: readonly NamedPerson[];
   complete: boolean;
@@ -138,8 +138,8 @@ export function createInboxSearch({ app, main, openChat, needProfile, drawRows, 
   }
   main.addEventListener("scroll", drawFurther, { capture: true, passive: true });
 
-  /** The searches of one text. */
-  function begin({ owner, query }: InboxSearchState): void {
+  /** Starts all searches for one text. */
+  function startSearches({ owner, query }: InboxSearchState): void {
     isTyping = false;
     const own = ticket;
     const field = main.querySelector("#chatSearch");
@@ -169,7 +169,7 @@ export function createInboxSearch({ app, main, openChat, needProfile, drawRows, 
       isDue = true;
       setTimeout(() => {
         isDue = false;
-        // a search that goes over the same text again takes nothing back meanwhile
+        // a search that repeats the same text keeps the earlier hits until it has found more
         if (!isCurrent() || !search?.searching || found.length <= search.hits.length) return;
         search = { ...search, hits: newestFirst(found) };
         drawDemoInboxSearch();
@@ -187,7 +187,7 @@ export function createInboxSearch({ app, main, openChat, needProfile, drawRows, 
         histories: histories.read,
         onProgress: (_, found) => showHits(found),
       });
-      // without a connection there may be newer ones than all that was read
+      // without a connection there may be newer messages than all that was read
       if (result) update({ hits: result.hits, complete: result.complete && !isPageOffline(), searching: false });
     }
 
@@ -196,7 +196,7 @@ export function createInboxSearch({ app, main, openChat, needProfile, drawRows, 
     searchMessages().catch((error: unknown) => update({ searching: false, error: messageOf(error) }));
   }
 
-  function find({ rows, filter }: SearchedList, { query, people, catalog }: InboxSearchState) {
+  function findRows({ rows, filter }: SearchedList, { query, people, catalog }: InboxSearchState) {
     const found = orderInboxSearch(rows, query, displayChatName);
     const listed = new Set(found.map(({ peer }) => peer));
     const communities = inboxCatalogRows(catalog, query, state.chats, filter);
@@ -218,7 +218,7 @@ export function createInboxSearch({ app, main, openChat, needProfile, drawRows, 
     if (!catalog.some((row) => isRecord(row) && row.id === id)) return;
     const { isCurrent } = ticket;
 
-    async function enter(close?: () => boolean): Promise<void> {
+    async function enterCommunity(close?: () => boolean): Promise<void> {
       if (!isCurrent()) return;
       const rows = await app.api("inbox", undefined, owner);
       const isMeant = (row: unknown): row is InboxRow => isRecord(row) && row.id === id && row.scope === "group";
@@ -242,14 +242,14 @@ export function createInboxSearch({ app, main, openChat, needProfile, drawRows, 
         search = { ...search, catalog: search.catalog.map(change) };
         drawRows();
       },
-      onAccepted: enter,
+      onAccepted: enterCommunity,
     });
   }
 
   return {
     openInboxCatalogResult,
 
-    /** The field has this text now, or the list with it stands anew. */
+    /** Call it when the text of the field has changed, or when the list was drawn anew. */
     follow(query: string): void {
       clearTimeout(pause);
       isTyping = true;
@@ -261,18 +261,18 @@ export function createInboxSearch({ app, main, openChat, needProfile, drawRows, 
       const nothing = { hits: [], people: [], catalog: [], complete: true };
       const isRunning = { searching: true, catalogSearching: true, catalogError: false, error: "" };
       search = owner && query ? { owner, query, ...(before?.query === query ? before : nothing), ...isRunning } : null;
-      // the next text, or none, says something else about an empty list
+      // what an empty list says belongs to the text before
       main.querySelector("#inboxList > .empty")?.remove();
       drawRows();
-      if (search) pause = setTimeout(begin, pauseMs, search);
+      if (search) pause = setTimeout(startSearches, pauseMs, search);
     },
 
-    /** Draws what was found in place of the list; answers how many rows there are. Null: nobody searches. */
+    /** Draws what was found in place of the list, and answers how many rows there are. Null when nobody searches. */
     draw(list: Element, wanted: SearchedList): number | null {
       drawDemoInboxSearch();
       const shown = current();
       if (!shown) return null;
-      const found = find(wanted, shown);
+      const found = findRows(wanted, shown);
       const views = found
         .slice(0, isTyping ? rowsWhileTyping : wanted.limit)
         .map((row): FoundView => ("scope" in row ? chatRowView(row, wanted.moment) : row));

@@ -10,7 +10,7 @@ import type { QueuedMessage } from "../outbox/queued-message";
 export interface WaitingChatsOptions {
   app: App;
   main: HTMLElement;
-  /** What the server still has to hear of, in its order. */
+  /** The messages that still wait for the server, in their order. */
   readWaiting: (owner: string) => Promise<QueuedMessage[]>;
 }
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { InboxRow } from "../model/chat-records";
-import { findChangedRows } from "./changed-rows";
+import { findChangedRows } from "./inbox-rows";
 
 const list = (text: string) =>
   text.split(" ").flatMap((entry) => {
