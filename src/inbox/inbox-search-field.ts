@@ -1,13 +1,13 @@
 import type { ButtonActions } from "../app/button-actions";
 import { onDemand } from "../kit/on-demand";
 import { messageOf } from "../kit/records";
+import { createInboxQueryMemory } from "./inbox-query-memory";
 import type { InboxSearch, InboxSearchOptions, SearchedList } from "./inbox-search";
 
 /** The search field above the chat list. The search itself is loaded when the field is first used. */
 export function createInboxSearchField(options: InboxSearchOptions) {
   const { app, main } = options;
-  /** What the account is looking for: it outlives the list on the screen, and is never stored. */
-  let wanted = { owner: "", text: "" };
+  const memory = createInboxQueryMemory();
   let search: InboxSearch | undefined;
 
   async function loadSearch(): Promise<InboxSearch> {
@@ -19,7 +19,7 @@ export function createInboxSearchField(options: InboxSearchOptions) {
   const textOf = (field: HTMLInputElement) => field.value.trim();
 
   async function searchFor(field: HTMLInputElement): Promise<void> {
-    wanted = { owner: app.getOwner() ?? "", text: textOf(field) };
+    memory.save(app.getOwner(), textOf(field));
     try {
       (search ?? (await loadSearch())).follow(textOf(field));
     } catch (error) {
@@ -60,13 +60,13 @@ export function createInboxSearchField(options: InboxSearchOptions) {
     enter(): void {
       const field = findField();
       if (!field) return;
-      const text = wanted.owner === app.getOwner() ? wanted.text : "";
+      const text = memory.read(app.getOwner());
       field.oninput = () => searchFor(field);
       if (text !== textOf(field)) field.value = text;
       if (text) showField(field, true);
       if (search) void searchFor(field);
     },
 
-    draw: (list: Element, rows: SearchedList): number | null => search?.draw(list, rows) ?? null,
+    draw: (list: Element, wanted: SearchedList): number | null => search?.draw(list, wanted) ?? null,
   };
 }
