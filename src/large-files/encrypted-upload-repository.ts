@@ -19,15 +19,16 @@ import {
 } from "./upload-job";
 
 /**
- * The large files of one account on this device. It alone decides when one may be read, sent, cancelled or deleted, so
- * that no window and no crash loses a file that something needs, or keeps one that was given up.
+ * Keeps the large files of one account on this device. Only this module decides when a file may be read, sent,
+ * cancelled or deleted, so that neither a second window nor a crash can lose a file that is needed, or leave one that
+ * was given up.
  */
 
 export interface UploadRepositoryOptions {
   store?: LargeFileDevice;
   owner: string;
   epoch: number;
-  /** For one file, and for all together. */
+  /** The limit for one file, and for all files together. */
   maxBytes?: number;
   partBytes?: number;
   now?: () => number;
@@ -52,7 +53,7 @@ export function createEncryptedUploadRepository({
   const { write } = createLargeFileWriting(store, records, partBytes);
   const kept = createKeptLargeFiles({ store, owner, epoch, now });
 
-  /** One step of the upload of an own file. */
+  /** Changes the upload job of a file of this account. */
   async function move(account: string, id: string, step: LargeFileStep): Promise<UploadJob> {
     checkOwn(owner, account, id);
     const { job } = await records.changeFile(id, step);

@@ -2,13 +2,13 @@ import { isRecord } from "../kit/records";
 import { refusal } from "./large-file-refusal";
 import type { FileSlot, ResumableFileIndex } from "./large-files";
 
-/** The one list of an account's large files: how much room they take, and who needs them. */
+/** The index of an account's large files: how much space they take, and who needs them. */
 
 const mostReferences = 1000;
 
 export const isFileId = (id: unknown): id is string => typeof id === "string" && /^[A-Za-z0-9_-]{16,100}$/.test(id);
 
-/** Ids that are made by the server, and generations. */
+/** Whether this is an id made by the server, or the generation of a slot. */
 export const isLongId = (id: unknown): id is string => typeof id === "string" && /^[-a-f0-9]{36}$/.test(id);
 
 export const isReference = (reference: unknown): reference is string =>
@@ -45,13 +45,13 @@ export function withSlot({ files }: ResumableFileIndex, id: string, slot: FileSl
   return { version: 1, files: slot ? { ...others, [id]: slot } : others };
 }
 
-/** Given up: whoever comes now comes too late. */
+/** Whether the file was given up: then it must not be used again. */
 export const isLeaving = (slot: FileSlot | undefined | null): boolean =>
   slot?.state === "deleting" || slot?.state === "discarding";
 
 const tooLate = () => refusal(410, "Вложение уже удаляется");
 
-/** `undefined`, here and below: nothing to change. */
+/** The slot with this reference. Here and below `undefined` means that there is nothing to change. */
 export function withReference(
   index: ResumableFileIndex,
   id: string,

@@ -3,7 +3,7 @@ import type { UploadSource } from "../outbox/upload-source";
 import { refusal } from "./large-file-refusal";
 import type { RunningDigest } from "./running-digest";
 
-/** The digest of a file that is never whole in memory. The library for it comes when it is first needed. */
+/** Computes the digest of a file that is never whole in memory. The library for it is loaded at its first use. */
 
 const blockBytes = 256 * 1024;
 const largestBlock = 4 * 1024 * 1024;
@@ -11,7 +11,7 @@ const largestBlock = 4 * 1024 * 1024;
 export const startDigest = async (): Promise<RunningDigest> =>
   (await onDemand(import("./running-digest"))).createRunningDigest();
 
-/** Lets the page draw and answer. A timer would wait 4 ms each time, and for a second in a window behind. */
+/** Lets the page draw and react. A timer would wait 4 ms each time, and a second in a background window. */
 const giveWay = (): Promise<void> =>
   new Promise((resolve) => {
     const { port1, port2 } = new MessageChannel();
@@ -22,7 +22,7 @@ const giveWay = (): Promise<void> =>
     port2.postMessage(null);
   });
 
-/** In small blocks: a cheap phone needs a twentieth of a second for 4 MiB. */
+/** Adds the bytes in small blocks, since a cheap phone needs 50 ms for 4 MiB. */
 export async function addToDigest(digest: RunningDigest, bytes: Uint8Array): Promise<void> {
   for (let start = 0; start < bytes.length; start += blockBytes) {
     digest.add(bytes.subarray(start, start + blockBytes));
@@ -32,12 +32,12 @@ export async function addToDigest(digest: RunningDigest, bytes: Uint8Array): Pro
 
 export interface HashOptions {
   blockBytes?: number;
-  /** Throws when nobody waits for the digest any more. */
+  /** Called between blocks. It throws when the digest is no longer needed. */
   check?: () => void;
   yieldTask?: () => Promise<void>;
 }
 
-/** SHA-256 as 64 lowercase hex digits. */
+/** The SHA-256 of a file, as 64 lowercase hex digits. */
 export async function hashBlob(
   source: UploadSource,
   { blockBytes: step = blockBytes, check = () => undefined, yieldTask = giveWay }: HashOptions = {},

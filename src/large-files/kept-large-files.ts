@@ -13,7 +13,7 @@ export interface KeptLargeFilesOptions extends OfflineIdentity {
   now?: () => number;
 }
 
-/** What can be done with a file that is whole on the device. */
+/** The operations for files that are complete on the device. */
 export type KeptLargeFiles = Pick<
   EncryptedUploadRepository,
   | "file"
@@ -40,7 +40,7 @@ export function checkOwn(owner: string, account: string, ...ids: string[]): void
   if (account !== owner || !ids.every(isFileId)) throw refusal(403, "Чужая запись загрузки");
 }
 
-/** The file as it was described when it was stored. Fails with the sentence when the device has another one. */
+/** Opens the file with this description. Fails with the given sentence when the device has another file there. */
 export async function openDescribed(
   repository: Pick<KeptLargeFiles, "file" | "digest">,
   { id, size, name, type, sha256 }: ExternalFileMetadata,
@@ -52,7 +52,9 @@ export async function openDescribed(
   return source;
 }
 
-/** The half of the repository that the service worker has too: it stores nothing new, so it hashes nothing. */
+/**
+ * The part of the repository that the service worker uses, too. It stores no new files, so it needs no hash library.
+ */
 export function createKeptLargeFiles({ store, owner, epoch, now = Date.now }: KeptLargeFilesOptions): KeptLargeFiles {
   const records = createLargeFileRecords(store, { owner, epoch });
   const parts = createLargeFileParts(store, records);

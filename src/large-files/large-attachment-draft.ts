@@ -52,8 +52,8 @@ const mostAttempts = 4;
 const confirmed = { confirm: true } as const;
 
 /**
- * The large files that somebody has chosen in each conversation. One of them can go with the next message; all of them
- * stay on the device until somebody removes them. A removal is noted before it begins, so that it can always be finished.
+ * Keeps the large files that the user has chosen in each conversation, until the user removes them. One of them can be
+ * selected for the next message. A removal is noted before it begins, so that it can be finished after a crash.
  */
 export function createLargeAttachmentDraft(options: LargeAttachmentDraftOptions): LargeAttachmentDraft {
   const { store, repository, owner, epoch, cancelUpload, discardUpload, locks = navigator.locks } = options;
@@ -63,7 +63,7 @@ export function createLargeAttachmentDraft(options: LargeAttachmentDraftOptions)
       throw refusal(409, "Аккаунт изменился. Вложение сохранено.");
   }
 
-  /** What `work` gives counts only when the account is still the same after it. */
+  /** Runs `work`, and fails when the account has changed meanwhile. */
   async function inAccount<Result>(work: () => Promise<Result>): Promise<Result> {
     await checkAccount();
     const result = await work();
@@ -85,7 +85,10 @@ export function createLargeAttachmentDraft(options: LargeAttachmentDraftOptions)
     if (!(await inAccount(() => store.updateSnapshot(owner, path, next, epoch, "strict")))) throw refusal(409, refused);
   }
 
-  /** Writes the choice only while nobody gives the file up. Another large file, stored at the same time, costs a new try. */
+  /**
+   * Stores the selection, unless the file is being removed. It tries again when another large file is stored at the
+   * same time.
+   */
   async function select(scope: ChatScope, target: string, item: LargeAttachment): Promise<LargeAttachment> {
     const path = largeDraftsPath({ scope, target });
     const next = (stored: unknown) => withSelected(readLargeDrafts(stored), item);
@@ -98,7 +101,7 @@ export function createLargeAttachmentDraft(options: LargeAttachmentDraftOptions)
     throw refusal(409, "Не удалось сохранить выбор вложения. Сам файл сохранён отдельно.");
   }
 
-  /** Null: somebody else still needs the file. */
+  /** Ends the upload, or deletes the file from the server. Answers null when something else still needs it. */
   async function withdraw(id: string): Promise<UploadCancelled | UploadDiscarded | null> {
     try {
       const job = await repository.load(owner, id);
@@ -112,7 +115,7 @@ export function createLargeAttachmentDraft(options: LargeAttachmentDraftOptions)
   }
 
   return {
-    /** Leaves nothing behind when it fails. */
+    /** Stores a file. After a failure nothing of it stays on the device. */
     async save(scope, target, file, revision, storing) {
       checkRoom((await load(largeDraftsPath({ scope, target }))).drafts, revision);
       const id = await largeFileKey(owner, scope, target, revision);
@@ -123,7 +126,7 @@ export function createLargeAttachmentDraft(options: LargeAttachmentDraftOptions)
           const stored = externalFileMetadata({ kind: "resumable-v1", id, name, type, size, sha256 });
           return await select(scope, target, { revision, file: stored });
         } catch (error) {
-          // what there is of it would only take room
+          // the parts of an incomplete file would only take up space
           await withdraw(id)
             .then(() => repository.cleanupCancelled(id, confirmed))
             .catch(unheard);
@@ -163,7 +166,7 @@ export function createLargeAttachmentDraft(options: LargeAttachmentDraftOptions)
       await change(path, (old) => withRemoval(old, revision), "Не удалось сохранить запрос удаления");
       const claimed = await load(path);
       if (!isRemoving(claimed.drafts, revision)) throw refusal(409, "Архив изменился");
-      // goes only while the removal is still wanted
+      // the reference is released only while the removal is still noted
       await repository.releaseFileGuarded(id, draftReference(id), [{ path, etag: claimed.etag }]);
 
       const answer = await withdraw(id);

@@ -33,8 +33,8 @@ export interface LargeAttachmentHistoryOptions extends OfflineIdentity {
 const addressOf = ({ scope, target, id }: QueuedMessage): MessageAddress => ({ scope, target, message: id });
 
 /**
- * The parts of a large file stay on the device after it was sent: they are its copy for reading without a network. It is
- * shown under the same rules as every other copy of an attachment.
+ * Keeps the parts of a sent large file as its copy for reading without a network. The copy is shown under the same
+ * rules as every other copy of an attachment.
  */
 export function createLargeAttachmentHistory(options: LargeAttachmentHistoryOptions): LargeAttachmentHistory {
   const { store, repository, owner, epoch } = options;
@@ -68,10 +68,10 @@ export function createLargeAttachmentHistory(options: LargeAttachmentHistoryOpti
     });
   }
 
-  /** No message shows the file any more: its place is free, unless something else needs it. */
+  /** Releases a file that no message shows any more. Its space becomes free, unless something else needs it. */
   async function letGo(id: string, entry: QueuedMessage): Promise<void> {
     await repository.releaseFile(id, historyReference(entry.id));
-    // what fails here is found again: files that nothing names are looked for
+    // after a failure the next sweep finds the file, since nothing refers to it
     await repository.cleanupPublishedCache(id, { confirm: true }).catch(unheard);
   }
 
@@ -79,12 +79,12 @@ export function createLargeAttachmentHistory(options: LargeAttachmentHistoryOpti
     async remember(entry) {
       const file = await ownFile(entry);
       const address = addressOf(entry);
-      // noted before; somebody may be freeing its place already
+      // the note exists already, and the copy may even be in removal
       if (await records.load(address)) return true;
       const job = await repository.load(owner, file.id);
       if (job?.state !== "complete" || job.fileId !== entry.deliveredMedia) return false;
       if (job.localFileRemoved) return true;
-      // whoever deletes the message from now on finds the note, or keeps it from being written
+      // the marks are a guard: a deletion of the message either comes later and finds this note, or prevents it
       const path = marksPath({ owner, epoch, ...address });
       const marks = { path, etag: (await store.loadSnapshot(owner, path))?.etag ?? null };
       if (await records.isGone(address)) return false;

@@ -22,8 +22,8 @@ export interface LargeAttachmentQueueOptions extends OfflineIdentity {
 const confirmed: Confirmed = { confirm: true };
 
 /**
- * Messages with a large file, between the queue and the sealed files: one enters the queue only when its file is held for
- * it, and lets go of the file when it is taken back.
+ * Connects the message queue with the sealed large files. A message enters the queue only after it holds a reference to
+ * its file, and releases the reference when it is cancelled.
  */
 export function createLargeAttachmentQueue(options: LargeAttachmentQueueOptions) {
   const { repository, controller, uploader, owner, epoch } = options;
@@ -42,7 +42,7 @@ export function createLargeAttachmentQueue(options: LargeAttachmentQueueOptions)
       throw new Error("Вложение относится к другой отправке");
     const retained = { cancelled: true, cacheRemoved: false, retainedForReferences: true } as const;
     const { files } = await repository.releaseFile(id, await queueReference(owner, entry));
-    // another message may be just sending it
+    // another message with the same file may be just being sent
     if (files[id]?.references.length) return retained;
     const upload = uploads.get(id);
     upload?.stopping.abort(new DOMException("Отмена отправки", "AbortError"));
@@ -59,7 +59,7 @@ export function createLargeAttachmentQueue(options: LargeAttachmentQueueOptions)
     }
   }
 
-  /** The message was taken back. What fails here is found again when the files are swept. */
+  /** Releases the file of a cancelled message. After a failure the next sweep finds the file. */
   async function letGo(entry: QueuedMessage): Promise<MessageCancelled> {
     if (!entry.externalFile) throw new Error("Отправка не найдена. Вложение сохранено.");
     const going = releases.get(entry.id) ?? release(entry, entry.externalFile);
@@ -70,7 +70,7 @@ export function createLargeAttachmentQueue(options: LargeAttachmentQueueOptions)
   return {
     letGo,
 
-    /** Queues a message with a file that lies on the device already: `attachmentRevision` names it. */
+    /** Queues a message whose file is on the device already. `attachmentRevision` names the file. */
     async enqueueCached(message: OutgoingMessage) {
       const { scope, target, attachmentRevision } = message;
       if (message.owner !== owner || (message.epoch ?? epoch) !== epoch) throw new Error("Аккаунт изменился");
@@ -88,7 +88,9 @@ export function createLargeAttachmentQueue(options: LargeAttachmentQueueOptions)
       });
     },
 
-    /** Resolves to what the server calls the file. One that it has already is only proven. */
+    /**
+     * Uploads a file and answers the server's name for it. If the server has the file already, this is only checked.
+     */
     async uploadExternal(file: ExternalFileMetadata, signal?: AbortSignal): Promise<string> {
       const running = uploads.get(file.id);
       if (running) return running.arrival;
@@ -100,7 +102,7 @@ export function createLargeAttachmentQueue(options: LargeAttachmentQueueOptions)
 
     async cancelMessage(entry: QueuedMessage, { confirm }: Confirmed): Promise<MessageCancelled> {
       if (confirm !== true) throw new Error("Подтвердите отмену сообщения и очистку вложения");
-      // a repeat goes on where the last one was interrupted
+      // only an unconfirmed cancellation is sent: a repeated call goes on where the last one was interrupted
       if (!(await controller.queue.cancellationConfirmed(owner, entry, epoch))) {
         await controller.cancel(owner, entry.id, entry);
         await controller.flushCancellation(owner, entry.id);

@@ -22,9 +22,9 @@ export interface LargeAttachmentServiceOptions
   controller: MessageQueueController;
 }
 
-/** Who still needs which file: what waits or has not been settled, what is a draft, what was sent. */
+/** Lists the references that are still needed: those of queued messages, of drafts and of sent messages. */
 function createHolders(store: OfflineStore, { owner, epoch }: OfflineIdentity): LargeFileHolders {
-  /** Of another account nothing can be read, which must not pass for nothing. */
+  /** Fails when the account has changed: its lists then read as empty, and all files would seem unneeded. */
   const certain = (read: () => Promise<string[]>) => async () => {
     const references = await read();
     await needIdentity(store, { owner, epoch });
@@ -33,7 +33,7 @@ function createHolders(store: OfflineStore, { owner, epoch }: OfflineIdentity): 
   return {
     "queue:": certain(async () => {
       const [record] = await loadAll(store, owner, queuePath);
-      // as they lie there: another release may have written entries that this one can't read
+      // the raw entries count, since another release may have written some that this one can't read
       const entries: unknown[] = isRecord(record) && Array.isArray(record.entries) ? record.entries : [];
       const large = entries.filter(isRecord).filter(({ externalFile }) => externalFile);
       return Promise.all(large.map((entry) => queueReference(owner, entry as unknown as QueuedMessage)));
@@ -65,13 +65,13 @@ export function createLargeAttachmentService(options: LargeAttachmentServiceOpti
 
   let swept = sweep();
 
-  /** A page that was killed while it stored a file has left it there: that room is free. */
+  /** Stores a file. When there is no space, it first deletes files that a killed page has left behind. */
   const saveFile: EncryptedUploadRepository["saveFile"] = async (...call) => {
     try {
       return await repository.saveFile(...call);
     } catch (error) {
       if (statusOf(error) !== 507) throw error;
-      // what is just being removed is free only at the end of it
+      // a running sweep frees its space only at its end, so this one waits for it
       swept = swept.then(sweep);
       await swept;
       return repository.saveFile(...call);

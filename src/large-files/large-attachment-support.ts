@@ -10,7 +10,7 @@ import * as offlineStore from "../store/offline-store";
 import type { LargeAttachmentService } from "./large-files";
 
 export interface LargeAttachmentSupportOptions extends Pick<MessageQueueControllerOptions, "onChange"> {
-  /** Whose account the page shows. */
+  /** The account that the page shows. */
   getOwner: () => string | null;
   store?: offlineStore.OfflineStore;
   fetcher?: Fetcher;
@@ -18,14 +18,14 @@ export interface LargeAttachmentSupportOptions extends Pick<MessageQueueControll
 }
 
 /**
- * The queue of the app page, which can send large files too. All that they need comes with the first one: most people
- * open the app to read.
+ * Makes the queue of the app page, which can send large files, too. Their code is loaded with the first such file,
+ * since most people open the app to read.
  */
 export function createLargeAttachmentSupport(options: LargeAttachmentSupportOptions) {
   const { getOwner, store = offlineStore, fetcher, onChange, onProgress } = options;
   let service: LargeAttachmentService | null = null;
 
-  /** The one for this account, as long as it is signed in. */
+  /** The service for this account. Fails when another account is signed in. */
   async function forOwner(owner: string): Promise<LargeAttachmentService> {
     const { createLargeAttachmentService } = await onDemand(import("./large-attachment-service"));
     const epoch = getOwner() === owner ? await claimDevice(store, owner) : null;
@@ -51,7 +51,7 @@ export function createLargeAttachmentSupport(options: LargeAttachmentSupportOpti
       async releaseLargeReceipt(owner, _epoch, entry, proofPath) {
         const { history, letGo } = await forOwner(owner);
         if (entry.status !== "cancelled") return history.releaseQueueReference(entry, proofPath);
-        // the server may have to be told, which nobody waits for
+        // this may need the server, and the user doesn't wait for it
         letGo(entry).catch(unheard);
         return true;
       },

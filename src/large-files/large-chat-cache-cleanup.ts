@@ -5,6 +5,6 @@ export interface LargeChatCacheCleanupOptions extends Pick<ChatCacheCleanupOptio
   store: CopyStore;
 }
 
-/** The clean-up by conversation, which finds, protects and removes the large files that were sent like other copies. */
+/** The clean-up of copies by conversation, which also covers the large files that were sent from this device. */
 export const createLargeChatCacheCleanup = ({ store, read }: LargeChatCacheCleanupOptions) =>
   createChatCacheCleanup({ store: withLargeCopies(store), read });

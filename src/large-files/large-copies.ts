@@ -25,8 +25,8 @@ export const openLargeHistory = (
 const fieldsOf = (path: string) => new URL(path, "http://device").searchParams;
 
 /**
- * The device store, with the large files that were sent among its copies of attachments: whoever lists, reads or removes
- * copies need not know how they are kept.
+ * Extends the device store, so that large files that were sent count among the copies of attachments. Code that lists,
+ * reads or deletes copies needn't know that these lie in parts.
  */
 export function withLargeCopies<Store extends CopyStore>(store: Store) {
   async function listLarge(identity: OfflineIdentity, notes: readonly CachedFileEntry[]): Promise<CachedFileEntry[]> {
@@ -78,7 +78,7 @@ export function withLargeCopies<Store extends CopyStore>(store: Store) {
       return result;
     },
 
-    /** What the device has in parts of the file at this address of the server. */
+    /** Answers a request for a large file that the device has in parts; null for any other. */
     async answerLargeFile(identity: OfflineIdentity, { url, range }: LargeFileRead): Promise<Response | null> {
       return openLargeHistory(store, identity).response(url, { range });
     },

@@ -3,19 +3,19 @@ import { externalFileMetadata } from "../outbox/large-file-binding";
 import { refusal } from "./large-file-refusal";
 import type { LargeAttachment } from "./large-files";
 
-/** What the device keeps of a conversation's large files, and what each step makes of it: pure functions of the record. */
+/** The record of a conversation's large files, and its changes as pure functions. */
 
 export interface LargeDrafts {
   version: 1;
-  /** The revision that goes with the next message. */
+  /** The revision of the file that is selected for the next message. */
   selected: string | null;
-  /** In the order in which they were chosen. */
+  /** The files in the order in which they were chosen. */
   items: readonly LargeAttachment[];
-  /** Revisions whose removal has begun and is not certain yet. */
+  /** The revisions whose removal has begun and isn't finished. */
   removals: readonly string[];
 }
 
-/** Under this name the drafts hold a file. */
+/** The reference by which the drafts hold a file. */
 export const draftReference = (id: string): string => `draft:${id}`;
 
 const mostItems = 20;
@@ -45,7 +45,7 @@ export function readLargeDrafts(stored: unknown): LargeDrafts {
 export const itemOf = ({ items }: LargeDrafts, revision: string | null): LargeAttachment | undefined =>
   items.find((item) => item.revision === revision);
 
-/** Before a file is stored that would have no place then. */
+/** Fails when the list is full. To be called before a file is stored for nothing. */
 export function checkRoom(drafts: LargeDrafts, revision: string): void {
   if (drafts.items.length >= mostItems && !itemOf(drafts, revision))
     throw refusal(429, "Сохранено 20 вложений. Сначала разберите прежние версии.");

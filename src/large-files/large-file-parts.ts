@@ -7,7 +7,7 @@ import type { LargeFileDevice, LargeFileRecords } from "./large-file-records";
 import { refusal } from "./large-file-refusal";
 import type { FileSlot } from "./large-files";
 
-/** The bytes of a large file: sealed parts, and a manifest that says how many are whole. */
+/** Stores the bytes of a large file as sealed parts, with a manifest that says how many are complete. */
 
 export interface ResumableFileManifest {
   version: 1;
@@ -15,7 +15,7 @@ export interface ResumableFileManifest {
   filename: string;
   mime: string;
   size: number;
-  /** Of the bytes in the written parts: of the whole file once it is ready. */
+  /** The digest of the bytes in the written parts. Once the file is ready, it is that of the whole file. */
   sha256: string;
   partBytes: number;
   parts: number;
@@ -27,7 +27,7 @@ export const smallestPart = 64 * 1024;
 export const largestPart = 4 * 1024 * 1024;
 const mostParts = 8192;
 
-/** As the server and other devices can take them. */
+/** The name in a form that the server and other devices accept. */
 export const storedName = (name: string): string =>
   cutText(name.replace(/[/\\\u0000-\u001f\u007f]/g, "_"), 180) || unnamedAttachment;
 
@@ -107,14 +107,14 @@ export function createLargeFileParts(store: LargeFileDevice, records: LargeFileR
             range.set(bytes, at - start);
             at += bytes.length;
           }
-          // somebody may have given it up meanwhile
+          // fails when the file was given up meanwhile
           await fence();
           return range.buffer;
         },
       });
     },
 
-    /** What was removed before stays removed: a clean-up that was interrupted begins anew. */
+    /** Deletes all parts. After an interruption it can simply be called again. */
     async remove(id: string, { generation, size }: FileSlot): Promise<void> {
       const manifest = await load(id);
       if (manifest && (manifest.generation !== generation || manifest.size !== size))

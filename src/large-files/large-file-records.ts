@@ -7,8 +7,8 @@ import type { FileSlot, ResumableFileIndex, UploadJob } from "./large-files";
 import { checkWanted, type LargeFileState, type LargeFileStep, readUploadJob } from "./upload-job";
 
 /**
- * The records that several windows share: the index and the job of each file. Whatever is written beside them is written
- * only while both are as its writer saw them, so that nothing comes after a file was given up.
+ * Reads and changes the records that all windows share: the index, and the upload job of each file. Other records of a
+ * file are written only while these two are unchanged, so that nothing is written after the file was given up.
  */
 
 export type LargeFileDevice = Pick<
@@ -22,13 +22,13 @@ export type LargeFileDevice = Pick<
   | "removeSnapshotGuarded"
 >;
 
-/** What a file is wanted for. */
+/** The purpose for which a file is needed. */
 export type Purpose = "reading" | "writing" | "deleting";
 
 export interface Fence {
   slot: FileSlot;
   guards: [SnapshotGuard, SnapshotGuard];
-  /** What other records held at the same moment. */
+  /** The values of the other requested records, read in the same transaction. */
   beside: unknown[];
 }
 
@@ -50,7 +50,7 @@ export function createLargeFileRecords(store: LargeFileDevice, identity: Offline
     if (!(await isCurrentIdentity(store, identity))) throw accountChanged();
   }
 
-  /** All of one moment. */
+  /** Reads the records in one transaction. */
   async function load(...paths: string[]) {
     const { epoch: now, records } = await store.loadSnapshots(owner, paths);
     if (!records || now !== epoch) throw accountChanged();
@@ -63,7 +63,7 @@ export function createLargeFileRecords(store: LargeFileDevice, identity: Offline
     return job;
   }
 
-  /** Fails when the file may no longer be used for this. The guards hold as long as that stays so. */
+  /** Fails when the file may no longer be used for this purpose. The returned guards hold as long as it may. */
   async function fence(id: string, generation: string, purpose: Purpose, ...others: string[]): Promise<Fence> {
     const paths = [fileIndexPath, jobPath(id)] as const;
     const [index, stored, ...beside] = await load(...paths, ...others);
@@ -114,7 +114,7 @@ export function createLargeFileRecords(store: LargeFileDevice, identity: Offline
       return job;
     },
 
-    /** The slot and the job of a file, in one write. */
+    /** Changes the slot and the job of a file in one write. */
     async changeFile(id: string, step: LargeFileStep): Promise<LargeFileState> {
       const values = await store.updateSnapshotPair(
         owner,
@@ -132,8 +132,8 @@ export function createLargeFileRecords(store: LargeFileDevice, identity: Offline
     },
 
     /**
-     * Gives the way to write beside a file for as long as it is wanted for that. What was found at the first write holds
-     * for the next ones too, until one of them is refused.
+     * Gives a function that writes records of a file as long as the file may be used for this purpose. The guards of
+     * the first write are used for the next ones, too, until one of them is refused.
      */
     guarded(id: string, generation: string, purpose: Purpose) {
       let found: Fence | null = null;

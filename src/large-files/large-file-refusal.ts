@@ -1,6 +1,6 @@
 import { isRecord } from "../kit/records";
 
-/** What an operation on large files fails with: a sentence for the user, and a status like that of a server. */
+/** The error of an operation on large files: a sentence for the user, and a status like that of a server. */
 export const refusal = (status: number, text: string, more: { code?: string; fileId?: string } = {}) =>
   Object.assign(new Error(text), { status, ...more });
 
@@ -9,5 +9,5 @@ export const otherFile = () => refusal(409, "В черновике уже выб
 export const stillReferenced = () =>
   refusal(409, "Файл ещё нужен другой записи или избранному", { code: "FILE_REFERENCED" });
 
-/** Somebody else needs the file: a reason to leave it, not a failure. */
+/** Whether the file was only refused because something else needs it. Then it stays, and nothing has failed. */
 export const isStillReferenced = (error: unknown): boolean => isRecord(error) && error.code === "FILE_REFERENCED";

@@ -2,10 +2,13 @@ import type { ChunkedUploadSource } from "../outbox/upload-source";
 import { type MediaReplyOptions, offlineMediaReply } from "../worker/offline-policy";
 
 const pieceBytes = 256 * 1024;
-/** Each read asks anew whether the file may still be shown, which takes longer than the bytes. */
+/**
+ * How many bytes are read at once. Each read checks whether the file may still be shown, which takes longer than the
+ * reading.
+ */
 const readBytes = 4 * pieceBytes;
 
-/** Reads on only as fast as somebody takes the bytes. */
+/** A stream that reads the file only as fast as its bytes are taken. */
 function streamOf(source: ChunkedUploadSource, start: number, end: number): ReadableStream<Uint8Array> {
   let at = start;
   return new ReadableStream<Uint8Array>({

@@ -2,28 +2,34 @@ import { orElse, unheard } from "../kit/faults";
 import type { EncryptedUploadRepository, FileSlot, ResumableUploader } from "./large-files";
 
 /**
- * Frees the room of large files that nothing needs any more: a page that was killed between two steps leaves a reference
- * that nobody will take back, or a file without any. Each reference is judged by its own holder only.
+ * Deletes large files that nothing needs any more. A page that was killed between two steps leaves a reference that is
+ * never released, or a file without any. Only the holder of a reference decides whether it is still needed.
  */
 
-/** Who holds a file, by the beginning of the reference. Answers the references that are still needed; fails if unsure. */
+/**
+ * The holders of references, by the beginning of the reference. Each lists those that it still needs, or fails if it is
+ * unsure.
+ */
 export type LargeFileHolders = Record<"queue:" | "draft:" | "history:", () => Promise<Iterable<string>>>;
 
 export interface SweepPlan {
   released: { id: string; reference: string }[];
-  /** Files without any holder. */
+  /** The files without any reference. */
   removed: string[];
 }
 
-/** Whoever stores a file that nothing names yet holds this: without it, his page is gone. */
+/** The lock that a page holds while it stores a file. If it is free, the page has ended. */
 export const storingLock = (id: string): string => `quilba-large-storing-${id}`;
 
-/** A reference that is younger may be between two steps in another window. */
+/** References younger than this stay: another window may be between two steps. */
 const youngMs = 3_600_000;
 
 const holderOf = (reference: string): string => reference.slice(0, reference.indexOf(":") + 1);
 
-/** `needed`: by holder; one that is missing could not tell, and keeps all that it has. */
+/**
+ * Decides what to delete. `needed` has the references by holder. A holder that failed is missing there, and keeps all
+ * of its own.
+ */
 export function planSweep(
   slots: Record<string, FileSlot>,
   needed: ReadonlyMap<string, ReadonlySet<string>>,
@@ -49,7 +55,7 @@ export interface SweepOptions {
   locks?: Pick<LockManager, "request">;
 }
 
-/** What can't be removed now, for want of a connection perhaps, is found again the next time. */
+/** Deletes the files that nothing needs. After a failure, such as a missing connection, the next sweep tries again. */
 export async function sweepLargeFiles(options: SweepOptions): Promise<void> {
   const { owner, repository, uploader, holders, now = Date.now, locks = navigator.locks } = options;
   const confirm = true;
@@ -57,12 +63,12 @@ export async function sweepLargeFiles(options: SweepOptions): Promise<void> {
   async function remove(id: string): Promise<void> {
     const job = await repository.load(owner, id);
     const end = job?.state === "discard_requested" ? uploader.discard : uploader.cancel;
-    // what the server has stays there: a message may show it
+    // a published file stays on the server, since a message may show it
     if ("cancelled" in (await end(id, { confirm }))) await repository.cleanupCancelled(id, { confirm });
     else await repository.cleanupPublishedCache(id, { confirm });
   }
 
-  // the files first: whatever is taken after this moment is not in question
+  // the files are listed before the references: a reference that is made meanwhile can't be judged by an older list
   const slots = await repository.slots();
   if (Object.keys(slots).length === 0) return;
   const needed = new Map<string, ReadonlySet<string>>();

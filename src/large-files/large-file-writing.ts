@@ -22,8 +22,8 @@ async function readBytes(file: Blob, start: number, end: number): Promise<ArrayB
 }
 
 /**
- * Seals a large file. It is read once; its digest grows with the parts. A save that was interrupted finds in the manifest
- * what the parts before had, and goes on only with a file that begins with the very same bytes.
+ * Seals a large file in parts. The file is read once, and its digest is computed on the way. After an interruption the
+ * manifest has the digest of the finished parts, and the save goes on only with a file that begins with the same bytes.
  */
 export function createLargeFileWriting(
   store: LargeFileDevice,
@@ -31,7 +31,7 @@ export function createLargeFileWriting(
   partBytes: number,
 ) {
   return {
-    /** One window at a time. */
+    /** Writes the missing parts. Only one window may do this at a time. */
     async write(id: string, generation: string, file: File, { onProgress, signal }: StoringOptions): Promise<void> {
       const { size } = file;
       const [filename, mime] = [storedName(file.name), storedType(file)];
@@ -51,7 +51,7 @@ export function createLargeFileWriting(
       }
 
       async function seal(part: number, bytes: ArrayBuffer): Promise<void> {
-        // a real blob would carry the bytes to the browser's own process and back
+        // a real Blob would copy the bytes to the browser's process and back
         const blob = { size: bytes.byteLength, type: "", arrayBuffer: async () => bytes };
         const path = partPath(id, generation, part);
         await whileWanted((guards) => store.saveBlobSnapshotGuarded(owner, path, blob, guards, epoch, "strict"));
@@ -86,11 +86,11 @@ export function createLargeFileWriting(
           onProgress?.(start);
           signal?.throwIfAborted();
           sealing = sealNext(part, bytes, sha256);
-          // heard when the next part has been read
+          // a failure is noticed when the next part has been read
           sealing.catch(unheard);
         }
       } finally {
-        // nothing is written any more when somebody else may begin
+        // when this function ends, another window may begin: no write may be under way then
         await sealing;
       }
       onProgress?.(size);

@@ -6,7 +6,7 @@ import { createOfflineStore } from "../store/offline-store";
 import { createEncryptedUploadRepository } from "./encrypted-upload-repository";
 import { createLargeAttachmentHistory } from "./large-attachment-history";
 
-/** What tests need to have large files on a device that were sent. The app never loads this file. */
+/** Helpers for tests with large files that were sent from a device. The app never loads this file. */
 
 const partBytes = 64 * 1024;
 
@@ -20,7 +20,7 @@ export async function createLargeFileDevice() {
   const repository = createEncryptedUploadRepository({ store, ...identity, partBytes });
   const history = createLargeAttachmentHistory({ store, repository, ...identity });
 
-  /** The queue has just sent the file to Boris, with a message of this id. */
+  /** Sends the file to Boris through the queue, with a message of this id. */
   async function send(message: string, name = "Отпуск.mp4", type = "video/mp4") {
     const revision = `draft-${message}`;
     const id = await largeFileKey("anna", "chat", "boris", revision);
@@ -35,14 +35,14 @@ export async function createLargeFileDevice() {
     return queuedMessage({ ...sent, status: "sent" });
   }
 
-  /** Its message leaves the queue under a proof. */
+  /** Removes the message from the queue, with a proof in its place. */
   async function release(entry: Awaited<ReturnType<typeof send>>): Promise<boolean> {
     const path = await receiptPath("anna", entry);
     await store.saveSnapshot("anna", path, entry);
     return history.releaseQueueReference(entry, path);
   }
 
-  /** A message with a large file that the history shows. */
+  /** Makes a message with a large file that the history shows. */
   async function keep(message: string): Promise<string> {
     const entry = await send(message);
     await history.remember(entry);

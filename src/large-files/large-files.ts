@@ -6,11 +6,11 @@ import type { QueuedMessage } from "../outbox/queued-message";
 import type { ChunkedUploadSource } from "../outbox/upload-source";
 import type { SnapshotGuard } from "../store/offline-store";
 
-/** What the modules of large files know of one another. */
+/** The types by which the modules of large files know each other. */
 
 export type JobState = "prepared" | "uploading" | "complete" | "cancel_requested" | "cancelled" | "discard_requested";
 
-/** How far the upload of one file has come. The reduced forms that stay after a clean-up lack its description. */
+/** The upload of one file. After a clean-up only a reduced form stays, without the description of the file. */
 export interface UploadJob {
   owner: string;
   requestId: string | null;
@@ -32,13 +32,13 @@ export interface UploadJob {
   cacheEvicted?: boolean;
 }
 
-/** A file that takes part of the room for large files. Its digest is known once it is whole: ask the repository. */
+/** A file in the space for large files. The repository knows its digest once it is complete. */
 export interface FileSlot {
   generation: string;
   size: number;
   references: string[];
   state?: "discarding" | "ready" | "deleting";
-  /** ms; when somebody last began to store it or to need it */
+  /** When it was last stored or referenced, in ms. */
   changed: number;
 }
 
@@ -57,9 +57,9 @@ export interface LocalCleanup {
 }
 
 export interface StoringOptions {
-  /** Bytes that are safe on the device by now. */
+  /** Called with the number of bytes that are stored on the device. */
   onProgress?: (bytes: number) => void;
-  /** Called off between two parts: what is written stays for the next try. */
+  /** Stops the storing between two parts. The written parts stay for the next try. */
   signal?: AbortSignal;
 }
 
@@ -67,9 +67,9 @@ export interface StoringOptions {
 export interface EncryptedUploadRepository {
   saveFile: (id: string, file: Blob, options?: StoringOptions) => Promise<ChunkedUploadSource>;
   file: (id: string) => Promise<ChunkedUploadSource>;
-  /** The digest that was taken when the file was stored: its sealed parts can't change unseen. */
+  /** The digest from when the file was stored. It still holds, since sealed parts can't change unnoticed. */
   digest: (id: string) => Promise<string>;
-  /** Every slot with its references, for those who look for files that nothing names. */
+  /** All slots with their references, for the search for unneeded files. */
   slots: () => Promise<ResumableFileIndex["files"]>;
   queueCommitGuards: (id: string, reference?: string) => Promise<[SnapshotGuard, SnapshotGuard]>;
   retainFile: (id: string, reference: string) => Promise<ResumableFileIndex>;
@@ -117,7 +117,7 @@ export interface DraftRemoval {
   serverFileRetained?: true;
 }
 
-/** The large files that somebody has chosen in a conversation and not sent yet. */
+/** The large files that the user has chosen in a conversation and not sent yet. */
 export interface LargeAttachmentDraft {
   save: (
     scope: ChatScope,
@@ -138,9 +138,9 @@ export interface LocalEviction extends Partial<LocalCleanup> {
   serverFileUnchanged?: true;
 }
 
-/** The sealed parts of a file that was sent are its copy for reading without a network. */
+/** The copies of sent large files for reading without a network: their sealed parts. */
 export interface LargeAttachmentHistory {
-  /** Makes the file readable through its message, which the server has. False: not yet, or not any more. */
+  /** Makes the file readable through its sent message. Answers false when that isn't possible yet, or no longer. */
   remember: (entry: QueuedMessage) => Promise<boolean>;
   source: (scope: ChatScope, target: string, message: string) => Promise<ChunkedUploadSource | null>;
   response: (url: URL, options?: { range?: string | null }) => Promise<Response | null>;
@@ -151,9 +151,9 @@ export interface LargeAttachmentHistory {
     etag: string | null,
     options: Confirmed,
   ) => Promise<LocalEviction>;
-  /** Files whose messages nobody can see any more, and those whose removal was interrupted. */
+  /** Deletes the files whose messages are gone, and finishes interrupted removals. */
   removeUnseen: () => Promise<void>;
-  /** Under the proof that lies there the queue lets go of the file. One that nobody else needs goes at once. */
+  /** Releases the queue's reference if the proof at this path is valid. A file that nothing else needs is deleted. */
   releaseQueueReference: (entry: QueuedMessage, proofPath: string) => Promise<boolean>;
 }
 
@@ -165,7 +165,7 @@ export interface MessageCancelled {
   fileId?: string;
 }
 
-/** Everything about large files of one account, as long as it is signed in. */
+/** All functions for the large files of one account, as long as it is signed in. */
 export interface LargeAttachmentService {
   owner: string;
   epoch: number;
@@ -173,10 +173,10 @@ export interface LargeAttachmentService {
   uploader: ResumableUploader;
   draft: LargeAttachmentDraft;
   history: LargeAttachmentHistory;
-  /** Queues a message with a file that is a draft: `attachmentRevision` names it. */
+  /** Queues a message whose file is among the drafts. `attachmentRevision` names the file. */
   enqueueCached: (message: OutgoingMessage) => Promise<unknown>;
   uploadExternal: (file: ExternalFileMetadata, signal?: AbortSignal) => Promise<string>;
   cancelMessage: (entry: QueuedMessage, options: Confirmed) => Promise<MessageCancelled>;
-  /** The message is taken back for certain: the queue needs its file no more. */
+  /** Releases the file of a message whose cancellation is confirmed. */
   letGo: (entry: QueuedMessage) => Promise<MessageCancelled>;
 }

@@ -7,8 +7,8 @@ import { historyReference, type LargeHistoryRecords, type MessageAddress, mappin
 type EvictionOptions = LargeAttachmentHistoryOptions & { records: LargeHistoryRecords };
 
 /**
- * Takes the copy of a sent file off the device. The wish is noted first: from then on nobody reads the copy, and after a
- * crash the next call goes on. `etag` is that of the note as the caller has seen it.
+ * Deletes the copy of a sent file from the device. The removal is noted first: from then on the copy isn't read any
+ * more, and after a crash the next call goes on. `etag` is that of the note as the caller has seen it.
  */
 async function evict(
   { store, repository, records, owner, epoch }: EvictionOptions,
@@ -35,6 +35,6 @@ async function evict(
   return { removed: 1, ...cleanup, serverFileUnchanged: true };
 }
 
-/** The page and the worker may hear of the same deletion. */
+/** Deletes the copy under a lock, because the page and the worker may notice the same deletion. */
 export const evictLargeCopy: typeof evict = (...call) =>
   navigator.locks.request("quilba-large-eviction", () => evict(...call));

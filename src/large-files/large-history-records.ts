@@ -9,7 +9,7 @@ import { attachmentKey } from "../worker/deleted-message-cache";
 import { isMessageGone } from "../worker/gone-message";
 import { refusal } from "./large-file-refusal";
 
-/** Notes that say which large file of this device belongs to which sent message. */
+/** Keeps the notes that say which large file of this device belongs to which sent message. */
 
 export interface MessageAddress extends ChatAddress {
   message: string;
@@ -18,10 +18,10 @@ export interface MessageAddress extends ChatAddress {
 export interface LargeHistoryMapping extends MessageAddress {
   version: 1;
   owner: string;
-  /** What the server calls the file. */
+  /** The server's name for the file. */
   media: string;
   file: ExternalFileMetadata;
-  /** The copy is being removed: nobody reads it any more. */
+  /** Set while the copy is being deleted: it must not be read any more. */
   evicting?: true;
 }
 
@@ -31,10 +31,10 @@ function checkAddress({ scope, target, message }: Record<string, string | undefi
   return { scope, target, message };
 }
 
-/** Under this name the file of a message that was sent stays on the device. */
+/** The reference by which the history holds the file of a sent message. */
 export const historyReference = (message: string): string => `history:${message}`;
 
-/** Files of notes and posts lie at the same path. */
+/** Whether an address is that of a message's file. Files of notes and posts have the same path. */
 export const isMessageFile = ({ pathname, searchParams: fields }: URL): boolean =>
   pathname === "/api/chat-file" && !fields.has("note") && !fields.has("post");
 
@@ -72,7 +72,7 @@ export function createLargeHistoryRecords(store: LargeHistoryStore, identity: Of
   return {
     check,
 
-    /** The messages whose files are noted. */
+    /** Lists the messages that have a note. */
     async list(): Promise<MessageAddress[]> {
       const paths = await store.listSnapshots(owner, largeHistoryPath(""));
       return paths.map((path) => messageAt(new URLSearchParams(path.split("?")[1])));

@@ -15,7 +15,9 @@ export interface LocalLargeAttachmentOptions {
   threadAccess?: Pick<ReturnType<typeof createThreadOfflineAccess>, "denied">;
 }
 
-/** Large files that were sent from this device, for a page that no worker answers. It has asked who looks. */
+/**
+ * Opens large files that were sent from this device, for a page without a worker. The caller has checked the account.
+ */
 export function createLocalLargeAttachmentAccess({
   store = offlineStore,
   threadAccess = createThreadOfflineAccess(store),
@@ -25,7 +27,7 @@ export function createLocalLargeAttachmentAccess({
   }
 
   return {
-    /** Null: the device has no such file for the account in use. */
+    /** The file at this address; null when the device has none for the account in use. */
     async load(url: URL, expected: string | null = null): Promise<LocalLargeAttachment | null> {
       const { owner, epoch } = await store.offlineIdentity();
       if (!owner || (expected && expected !== owner) || !isMessageFile(url)) return null;

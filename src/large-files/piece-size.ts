@@ -1,11 +1,14 @@
 const smallest = 64 * 1024;
 
-/** So many pieces in a row must be quick before they grow: a line that breaks again and again would lose each larger one. */
+/**
+ * How many pieces in a row must be quick before the size grows. On a line that often breaks, larger pieces would all be
+ * lost.
+ */
 const quickPieces = 4;
 
 /**
- * How much of a file goes to the server at once. Each piece has the same time: one that needs longer would be tried for
- * ever. It halves when pieces don't get through, and doubles when twice as much would still arrive in good time.
+ * Chooses how much of a file is sent at once. All pieces have the same time limit, so a piece that is too large would
+ * fail for ever. The size halves when pieces fail, and doubles when twice as much would still arrive in time.
  */
 export function createPieceSize(timeoutMs: number) {
   let most = Number.POSITIVE_INFINITY;
@@ -15,7 +18,7 @@ export function createPieceSize(timeoutMs: number) {
     atMost: (limit: number): number => Math.min(most, limit),
 
     arrived(bytes: number, tookMs: number): void {
-      // the end of a file may be a small rest, which proves nothing
+      // the last piece of a file may be small, and then says nothing about the line
       if (bytes < most) return;
       quick = tookMs < timeoutMs / 8 ? quick + 1 : 0;
       if (quick < quickPieces) return;
@@ -23,10 +26,13 @@ export function createPieceSize(timeoutMs: number) {
       quick = 0;
     },
 
-    /** False: it can't get any smaller, and none has come through since the last loss. */
+    /**
+     * Notes a lost piece. Answers false when a new try is useless: the size can't shrink, and no piece has arrived
+     * since the last loss.
+     */
     lost(bytes: number, tookMs: number): boolean {
       const isHopeful = quick > 0 || bytes > smallest;
-      // a line breaks at any moment: no reason to leave a size that comes through between two breaks
+      // a single break after several quick pieces is no reason for a smaller size
       if (quick < 2 || tookMs >= timeoutMs / 2) most = Math.max(smallest, Math.ceil(bytes / 2));
       quick = 0;
       return isHopeful;

@@ -10,9 +10,9 @@ import { createLargeAttachmentSupport } from "./large-attachment-support";
 import { createStagingServer } from "./staging-testing";
 
 /**
- * The windows of one device send texts and files of every size, and take some back, while the line breaks by chance, the
- * device is slow, and a window or the service worker ends between any two writes. In the end everything has arrived once,
- * in its order and with its file. `seeds` can be hundreds.
+ * The windows of one device send texts and files of every size, and take some back, while the line breaks by chance,
+ * the device is slow, and a window or the service worker ends between any two writes. In the end everything has arrived
+ * once, in its order and with its file. `seeds` can be hundreds.
  */
 const seeds = Array.from({ length: 4 }, (_, index) => index + 1);
 

@@ -11,22 +11,22 @@ export interface FilePiece {
 }
 
 /**
- * Gives the piece from `start` on, at most `step` bytes, and meanwhile prepares the one after it: the line shall not wait
- * for the device.
+ * Reads the piece that begins at `start`, of at most `step` bytes, and then prepares the next one, so that the upload
+ * doesn't wait for the device.
  */
 export function createReadAhead(source: UploadSource) {
   let ahead: { start: number; end: number; piece: Promise<FilePiece> } | null = null;
 
   async function prepare(start: number, end: number): Promise<FilePiece> {
     const bytes = await source.slice(start, end).arrayBuffer();
-    // a blob lies with the browser's own process already, which sends it; bytes would first have to go there
+    // the browser's process, which sends the piece, has the bytes of a Blob already
     return { start, end, body: new Blob([bytes]), sha256: await bytesDigest(bytes) };
   }
 
   function begin(start: number, step: number) {
     const end = Math.min(start + step, source.size);
     const piece = prepare(start, end);
-    // told to whoever asks for it
+    // a failure is told when the piece is asked for
     piece.catch(unheard);
     return { start, end, piece };
   }

@@ -21,11 +21,11 @@ import { createReadAhead } from "./read-ahead";
 import { createStagingRequests, isUnanswered, tooLarge, type UploadCall } from "./staging-requests";
 
 /**
- * Sends large files, each under a request id that stays the same until the file has arrived. Where to go on is always
- * the server's word; the job on the device remembers who has to be asked for it.
+ * Uploads large files. Each has a request id that stays the same until the file has arrived. The server says where to
+ * go on; the job on the device keeps the ids to ask for.
  */
 
-/** What moves the job of a file: the repository, bound to the same account. */
+/** The functions of the repository that change the job of a file. It must be for the same account. */
 export type UploadJobs = Pick<
   EncryptedUploadRepository,
   | "load"
@@ -41,11 +41,11 @@ export type UploadJobs = Pick<
 
 export interface ResumableUploaderOptions extends UploadJobs {
   owner: string;
-  /** Whose account the screen shows. */
+  /** The account that the screen shows. */
   currentOwner: () => string | null | undefined;
   fetcher?: Fetcher;
   requestId?: () => string;
-  /** For each request, with its piece. */
+  /** The time limit of each request, with its piece. */
   timeoutMs?: number;
   onProgress?: (progress: LargeUploadProgress) => void;
 }
@@ -71,7 +71,7 @@ export function createResumableUploader({
   const pieces = createPieceSize(timeoutMs);
   const running = new Set<string>();
 
-  /** One thing at a time is done with a file. */
+  /** Runs `work`, and fails when something else is just being done with this file. */
   async function alone<Result>(
     id: string,
     busyText: string,
@@ -105,7 +105,7 @@ export function createResumableUploader({
 
   const commit = (call: UploadCall, id: string, job: UploadJob) => checked(call, jobs.save(owner, id, job));
 
-  /** The file as the server is told of it. What lies sealed on the device was hashed when it was stored. */
+  /** The description of the file for the server. A file that is sealed on the device was hashed when it was stored. */
   async function describe({ check }: UploadCall, id: string, source: UploadSource) {
     const { size } = source;
     const name = source instanceof ChunkedUploadSource || source instanceof File ? source.name : "";
@@ -120,10 +120,10 @@ export function createResumableUploader({
   const isSame = (job: UploadJob, file: Awaited<ReturnType<typeof describe>>): boolean =>
     job.filename === file.filename && job.mime === file.mime && job.size === file.size && job.sha256 === file.sha256;
 
-  /** Sends what the server lacks, from where it says. While a piece is on its way, the next one is read. */
+  /** Sends the pieces that the server doesn't have. While one is being sent, the next one is read. */
   async function sendPieces(call: UploadCall, id: string, source: UploadSource, first: UploadJob, limit: number) {
     const { size = 0 } = first;
-    const read = createReadAhead(source);
+    const readPiece = createReadAhead(source);
     let job = first;
     let stage = await server.create(call, job);
     const keep = async () => {
@@ -136,21 +136,21 @@ export function createResumableUploader({
       throw refusal(409, "Загрузка требует отдельной проверки");
     let kept = Promise.resolve();
     while (stage.offset < size) {
-      const piece = await checked(call, read(stage.offset, pieces.atMost(limit)));
+      const piece = await checked(call, readPiece(stage.offset, pieces.atMost(limit)));
       const bytes = piece.end - piece.start;
       const begun = performance.now();
       try {
         stage = await server.send(call, job, stage.id, piece);
         pieces.arrived(bytes, performance.now() - begun);
       } catch (error) {
-        // a refusal has nothing to do with the size
+        // only a piece without an answer may have been too large
         if (!isUnanswered(error) || !pieces.lost(bytes, performance.now() - begun)) throw error;
-        // it may have come through, and only its answer was lost
+        // the piece may have arrived, and only its answer was lost
         stage = await server.rejoin(call, job);
       }
       await kept;
       kept = keep();
-      // heard when the next piece has arrived
+      // a failure is noticed when the next piece has arrived
       kept.catch(unheard);
     }
     await kept;
@@ -168,7 +168,7 @@ export function createResumableUploader({
     return stage.id;
   }
 
-  /** The job to go on with when the server has lost a published file; null as long as it is there. */
+  /** Checks a published file. Answers null if the server has it, else a new job to send it again. */
   async function findLost(call: UploadCall, id: string, job: UploadJob, fileId: string): Promise<UploadJob | null> {
     try {
       if (await server.publish(call, fileId, job)) return null;
@@ -201,7 +201,7 @@ export function createResumableUploader({
         onProgress({ id, phase: "complete", bytes: size, total: size });
         return fileId;
       }
-      // another window has sent it once more
+      // another window has sent the file again already
       if (lost.state === "complete" && lost.fileId) return lost.fileId;
       job = lost;
     }
@@ -229,7 +229,7 @@ export function createResumableUploader({
     if (job.state === "cancelled") return { cancelled: true };
     let { serverId } = job;
     try {
-      // one that the server has never heard of ends here
+      // an upload without a request id has never reached the server, which needn't be told
       if (job.requestId) {
         await server.limits(call);
         serverId = await server.cancel(call, job.requestId);
@@ -271,7 +271,7 @@ export function createResumableUploader({
     upload: async (id, source, { signal, verifyPublished = false } = {}) =>
       alone(id, "Этот файл уже загружается", signal, (call) =>
         upload(call, id, source, verifyPublished).catch((error: unknown) => {
-          // a line that broke may be back at once
+          // after a lost connection the upload goes on soon, so the label stays
           if (!isUnanswered(error)) onProgress({ id, phase: "refused", bytes: 0, total: source?.size ?? 0 });
           throw error;
         }),

@@ -1,9 +1,9 @@
 import { createSHA256 } from "hash-wasm";
 
-/** A SHA-256 that grows with the bytes: the platform's own wants them all at once. */
+/** A SHA-256 to which bytes can be added. The platform's own function needs all of them at once. */
 export interface RunningDigest {
   add: (bytes: Uint8Array) => void;
-  /** Of everything so far. More may follow. */
+  /** The digest of all bytes so far. More may follow. */
   soFar: () => string;
 }
 

@@ -8,8 +8,8 @@ import type { UploadJob } from "./large-files";
 import type { FilePiece } from "./read-ahead";
 
 /**
- * The requests that bring a large file to the server piece by piece. Each reply is compared with what was sent: nothing
- * goes on from a doubtful confirmation.
+ * The requests that send a large file to the server piece by piece. Each reply is compared with what was sent, and the
+ * upload stops if they differ.
  */
 
 export interface UploadStage {
@@ -25,14 +25,14 @@ export interface UploadCall {
 }
 
 const largestPiece = 4 * 1024 * 1024;
-/** A line that broke under a piece is asked for so long, and this often, whether it is back. */
+/** For how long, and how often, to check whether a lost connection is back. */
 const returnMs = 5000;
 const returnPauseMs = 250;
 const codes = ["UPLOAD_PUBLISHED", "FILE_REFERENCED", "UPLOAD_EXPIRED", "UPLOAD_CANCELLED"];
 
 export const tooLarge = () => refusal(413, "Размер файла превышает доступный лимит");
 
-/** The line was at fault, not the server. The service worker tells of a broken line by the status 503. */
+/** Whether the connection has failed, not the server. The service worker reports this with the status 503. */
 export const isUnanswered = (error: unknown): boolean => [0, 503].includes(statusOf(error));
 
 function refusalOf(status: number, { error, code, fileId }: Record<string, unknown>) {
@@ -83,8 +83,8 @@ export function createStagingRequests(owner: string, fetcher: Fetcher, timeoutMs
 
   const requests = {
     /**
-     * What the server takes. Every call begins with it: after a write that broke, the service worker refuses all others
-     * until a read has come through.
+     * Reads the limits of the server. Every operation begins with this: after a failed write the service worker blocks
+     * all others until a read has succeeded.
      */
     async limits(call: UploadCall): Promise<{ piece: number; file: number }> {
       const { limits } = await request(call, "", { method: "GET", headers: networkFirst });
@@ -100,7 +100,10 @@ export function createStagingRequests(owner: string, fetcher: Fetcher, timeoutMs
       return readStage(await request(call, "", json({ requestId, filename, mime, size, sha256 })), job);
     },
 
-    /** How far the upload has come, after its line broke. Most are back in a moment; the queue waits for the others. */
+    /**
+     * Asks how far the upload is, after its connection was lost. It waits only briefly; after a longer loss the queue
+     * tries again.
+     */
     async rejoin(call: UploadCall, job: UploadJob): Promise<UploadStage> {
       const end = performance.now() + returnMs;
       for (;;) {
@@ -130,13 +133,13 @@ export function createStagingRequests(owner: string, fetcher: Fetcher, timeoutMs
       await request(call, `/seal?id=${id}`);
     },
 
-    /** Also for a file that is published already: answers whether the server has exactly this one. */
+    /** Publishes the file, which may be published already. Answers whether the server has exactly this one. */
     async publish(call: UploadCall, fileId: string, { size, sha256 }: UploadJob): Promise<boolean> {
       const reply = await request(call, `/publish?id=${fileId}`);
       return reply.id === fileId && reply.bytes === size && reply.sha256 === sha256 && reply.stagingOnly === false;
     },
 
-    /** Gives the id of what was cancelled. */
+    /** Cancels an upload and answers its id on the server. */
     async cancel(call: UploadCall, requestId: string): Promise<string> {
       const { id, state } = await request(call, "/cancel", json({ confirm: true, requestId }));
       if (state !== "cancelled" || !isLongId(id)) throw refusal(409, "Отмена не подтверждена сервером");

@@ -1,6 +1,6 @@
 const kibibyte = 1024;
 
-/** A function runs when the server has got the call, and is waited for. */
+/** How a call goes wrong. A function is run when the server has got the call, which waits for it. */
 type Trouble = "silence" | "lost" | "down" | { status: number; code?: string } | (() => Promise<unknown>);
 
 interface Stage {
@@ -12,14 +12,16 @@ interface Stage {
   pieces: Blob[];
 }
 
-/** Keeps large files as the real server does, and goes wrong on demand. The app never loads this file. */
+/**
+ * A server for tests that takes large files as the real one does, and fails on demand. The app never loads this file.
+ */
 export function createStagingServer() {
   const stages = new Map<string, Stage>();
   const troubles: { path: string; trouble: Trouble }[] = [];
   const server = {
     stages,
     chunkBytes: 256 * kibibyte,
-    /** "path offset+bytes", in their order */
+    /** The calls as "path offset+bytes", in their order. */
     calls: [] as string[],
     next: (path: string, ...more: Trouble[]) => void troubles.push(...more.map((trouble) => ({ path, trouble }))),
     async fetcher(address: string, { method = "GET", body, headers, signal }: RequestInit = {}): Promise<Response> {

@@ -5,8 +5,8 @@ import { otherFile, refusal, stillReferenced } from "./large-file-refusal";
 import type { FileSlot, JobState, ResumableFileIndex, UploadJob } from "./large-files";
 
 /**
- * Which way the upload of a large file may go. Several windows move it; each step is a pure function of what is stored,
- * and refuses when another window was there first.
+ * The states of a large file's upload, and the steps between them. Several windows may change it, so each step is a
+ * pure function of the stored state, and refuses when another window was first.
  */
 
 export interface LargeFileState {
@@ -14,10 +14,10 @@ export interface LargeFileState {
   job: UploadJob | null;
 }
 
-/** `undefined`: it is so already. */
+/** Gives the new state; `undefined` when there is nothing to change. */
 export type LargeFileStep = (state: LargeFileState, index: ResumableFileIndex) => LargeFileState | undefined;
 
-/** What the uploader may write over what is stored. */
+/** The states that may follow each state. */
 const next: Record<JobState, readonly JobState[]> = {
   prepared: ["prepared", "uploading", "complete"],
   uploading: ["prepared", "uploading", "complete"],
@@ -41,7 +41,7 @@ export function readUploadJob(value: unknown): UploadJob | null {
 const isGivenUp = (job: UploadJob | null): boolean =>
   job?.state === "cancel_requested" || job?.state === "cancelled" || job?.state === "discard_requested";
 
-/** Before anything of the file, its parts or its references is written. */
+/** Fails when the file was given up. To be called before its parts or references are written. */
 export function checkWanted(job: UploadJob | null, text: string): void {
   if (isGivenUp(job)) throw refusal(409, text);
 }
@@ -55,7 +55,7 @@ export function replaceJob(stored: UploadJob | null, job: UploadJob): UploadJob 
   return stored.localFileRemoved ? stored : job;
 }
 
-/** Room for a file that is about to be stored, or the room that an interrupted save had taken for it. */
+/** Reserves space for a file that is about to be stored, or takes over the space of an interrupted save. */
 export const reserve =
   (size: number, mostBytes: number, now: number): LargeFileStep =>
   ({ slot, job }, { files }) => {
@@ -70,7 +70,7 @@ export const reserve =
     return { slot: { generation: uuid(), size, references: [], changed: now }, job };
   };
 
-/** The staging has expired on the server: the same file begins anew there. */
+/** Starts the upload anew after the server has deleted the unfinished one. */
 export const renewPartial =
   (expected: string, requestId: string): LargeFileStep =>
   ({ slot, job }) => {
@@ -83,7 +83,7 @@ export const renewPartial =
     return { slot, job: { ...kept, requestId, offset: 0, state: "prepared", previousRequestId: expected } };
   };
 
-/** The server has lost the file: it is sent once more. */
+/** Starts the upload anew after the server has lost the published file. */
 export const renewPublished =
   (fileId: string, requestId: string): LargeFileStep =>
   ({ slot, job }) => {
@@ -119,7 +119,7 @@ export const askDiscard: LargeFileStep = ({ slot, job }) => {
 const isDiscarded = (job: UploadJob | null, fileId: string): job is UploadJob =>
   job?.state === "discard_requested" && job.fileId === fileId && job.serverId === fileId;
 
-/** Others use the file on the server: it stays there, and here until somebody frees the room. */
+/** Ends a removal because others use the file on the server. The copy on the device stays until its space is freed. */
 export const keepDiscarded =
   (fileId: string): LargeFileStep =>
   ({ slot, job }) => {
@@ -139,10 +139,10 @@ export const endDiscard =
     return { slot, job: { ...job, state: "cancelled", serverConfirmedRemoved: true } };
   };
 
-/** Only what the server no longer waits for, or has whole, may leave the device. */
+/** The states in which a file may be deleted from the device: the server doesn't wait for it, or has all of it. */
 export type CleanedState = "cancelled" | "complete";
 
-/** What is left of a job without its file: whoever comes later learns that it was removed. */
+/** The rest of a job whose file was deleted. A window that uses the file later learns from it that the file is gone. */
 function reduced({ owner, requestId, serverId, fileId, state }: UploadJob): UploadJob {
   const known = serverId === undefined ? {} : { serverId };
   return state === "complete"

@@ -9,13 +9,13 @@ export interface AccountDepartureOptions {
   getOwner: () => string | null;
   store?: Pick<offlineStore.OfflineStore, "offlineIdentity" | "suspendSnapshots">;
   leave?: (address: string) => void;
-  /** Asks the server itself who is signed in; the device then follows. */
+  /** Asks the server who is signed in. The worker then switches the device to that account. */
   readAccount?: () => Promise<unknown>;
 }
 
 /**
- * A page can outlive its account: another window signed out, or Back revives the page as it was. What it shows must not
- * stay for whoever holds the phone now, with or without a network.
+ * Leaves a page whose account is no longer signed in: another window has signed out, or Back has revived the page. Its
+ * content must not stay visible for whoever holds the phone now, with or without a network.
  */
 export function createAccountDeparture({
   getOwner,
@@ -30,8 +30,8 @@ export function createAccountDeparture({
     isLeaving = true;
     document.body.hidden = true;
     const { search } = location;
-    // A listing that somebody was sent doesn't go with the account. Without a change before its fragment the address would
-    // load nothing.
+    // A shared listing stays in the address, since it belongs to no account. The "&" is needed because an address that
+    // differs only in its fragment wouldn't reload the page.
     leave(search.startsWith("?listing=") ? `/${search}&#market` : "/");
   }
 
@@ -41,10 +41,13 @@ export function createAccountDeparture({
   }
 
   return {
-    /** From then on the page notes nothing more of its account on the device. */
+    /** Whether the page is being left. From then on it stores nothing more for its account. */
     hasBegun: () => isLeaving,
 
-    /** The session has ended. Without a network the next page would open the chats from the device. */
+    /**
+     * Closes the device after the session has ended, so that the next page can't show the chats without a network. Then
+     * leaves.
+     */
     async signedOut(): Promise<void> {
       document.body.hidden = true;
       await withDeadline(1_000, closeDevice, () => new Error("too late")).catch(unheard);
@@ -52,8 +55,8 @@ export function createAccountDeparture({
     },
 
     /**
-     * The answer to a sign-in may have got lost, and on a slow line the page then begins with the copy of the account
-     * before: nothing could ever load for that one.
+     * Leaves a page that shows another account than the one signed in. The answer to a sign-in may have been lost: on a
+     * slow line the page then starts with the copy of the previous account, for which nothing can load.
      */
     async otherAccount(): Promise<void> {
       if (isAsking) return;
@@ -65,11 +68,11 @@ export function createAccountDeparture({
       if (isOther && getOwner() === owner && !hasUnsavedForm(document)) depart();
     },
 
-    /** For the moments at which the page comes back into view. */
+    /** Leaves if the account has changed. To be called whenever the page comes back into view. */
     async check(): Promise<void> {
       const owner = getOwner();
       if (!owner || document.hidden) return;
-      // a device without a store tells nothing: the server will
+      // without a working device store the server has to tell
       const holder = await store.offlineIdentity().then(
         (identity) => identity.owner,
         () => owner,

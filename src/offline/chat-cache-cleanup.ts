@@ -8,8 +8,8 @@ import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
 import { rememberClearedFiles } from "./offline-media-mode";
 
 /**
- * Takes downloaded attachments off the device, a conversation at a time. Only what the server has just shown to be no
- * favourite may go: whatever can't be proved stays.
+ * Deletes downloaded attachments of chosen conversations from the device. A copy may go only when the server has just
+ * shown that its message is no favourite.
  */
 
 export interface CleanupThread {
@@ -19,15 +19,15 @@ export interface CleanupThread {
 
 export interface CacheCleanupPlan extends OfflineIdentity {
   threads: readonly CleanupThread[];
-  /** What may go. */
+  /** The copies that may be deleted. */
   entries: CachedFileEntry[];
-  /** The room that this gives. */
+  /** The space that becomes free. */
   bytes: number;
-  /** Copies that may go while something else needs their bytes: these give no room. */
+  /** How many of them free no space, because something else needs their bytes. */
   heldFiles: number;
-  /** Copies that stay because their message is a favourite. */
+  /** How many copies stay because their message is a favourite. */
   protectedFiles: number;
-  /** Copies that stay because nobody knows whether it is one. */
+  /** How many copies stay because it is unknown whether their message is a favourite. */
   unknownFiles: number;
 }
 
@@ -38,7 +38,7 @@ export interface ChatCacheCleanupOptions {
     OfflineStore,
     "offlineIdentity" | "inspectDownloadedChatFiles" | "removeDownloadedChatFiles" | "updateSnapshot"
   >;
-  /** One page of a history, from the server itself. */
+  /** Reads one page of a history from the server, never from a copy. */
   read?: (query: URLSearchParams, owner: string) => Promise<unknown>;
 }
 
@@ -49,7 +49,7 @@ const readHistory = (query: URLSearchParams, owner: string): Promise<unknown> =>
     throw new Error("Для проверки избранного подключитесь к серверу. Кэш не очищен.");
   });
 
-/** Undefined: the server didn't say. */
+/** Whether a message is a favourite; undefined when the server didn't say. */
 type Favorite = boolean | undefined;
 
 function readFavorite(value: unknown): Favorite {
@@ -57,7 +57,7 @@ function readFavorite(value: unknown): Favorite {
   return value === 0 || value === false ? false : undefined;
 }
 
-/** Two pages may show a message before and after a change: a doubt never becomes a permission. */
+/** Joins what two pages say about a message, one of them perhaps from before a change. In doubt its file stays. */
 function merge(one: Favorite, other: Favorite): Favorite {
   if (one || other) return true;
   return one === undefined ? one : other;
@@ -75,7 +75,7 @@ export function createChatCacheCleanup({ store, read = readHistory }: ChatCacheC
     if (!(await isCurrentIdentity(store, identity))) throw new Error(sentence);
   }
 
-  /** Of every message of the conversation, or it fails. */
+  /** Reads for every message of the conversation whether it is a favourite. Fails when a page is missing. */
   async function readFavorites(identity: OfflineIdentity, { scope, id }: CleanupThread) {
     const favorites = new Map<string, Favorite>();
     let pages = 0;
@@ -132,14 +132,14 @@ export function createChatCacheCleanup({ store, read = readHistory }: ChatCacheC
   return {
     plan,
 
-    /** Checks everything again, and removes only what was approved and still may go. */
+    /** Checks everything again, and deletes the approved copies that still may go. */
     async clear(approved: CacheCleanupPlan): Promise<CacheCleanupResult> {
       const { owner, epoch, threads } = approved;
       const { entries, protectedFiles, unknownFiles } = await plan(owner, epoch, threads);
       const etags = new Map(entries.map(({ path, etag }) => [path, etag]));
       const agreed = approved.entries.filter(({ path, etag }) => etags.get(path) === etag);
       const paths = agreed.map(({ path }) => path);
-      // first, or a preparation that is under way would bring them back
+      // noted before the deletion: a running preparation would download the files again
       const isRemembered = await rememberClearedFiles(store, { owner, epoch }, paths);
       const removed = isRemembered && (await store.removeDownloadedChatFiles(owner, agreed, epoch));
       if (!removed) throw new Error("Аккаунт изменился. Кэш не очищен.");

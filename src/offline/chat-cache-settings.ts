@@ -27,13 +27,13 @@ function readChoices(rows: unknown): Choice[] {
   return [...choices.values()];
 }
 
-/** A large file that was sent stays a draft as well. */
+/** Explains why a large file that was sent frees no space: it is still a draft, too. */
 const heldText =
   "Они есть и в «Черновиках вложений» переписки, в разделе «Большие вложения»: место освободится, когда вы удалите их там.";
 
 const megabytes = (bytes: number): string => `${(bytes / 1_048_576).toFixed(2)} МБ`;
 
-/** The part of the storage settings that frees space: choose conversations, see what would go, let it go. */
+/** The part of the storage settings in which the user deletes downloaded files of chosen conversations. */
 export function mountChatCacheSettings({ root, identity, storage, isCurrent, onCleared }: ChatCacheSettingsOptions) {
   const section = elementOf(html`<section>
     <h3>Очистить кэш по чатам</h3>
@@ -63,7 +63,10 @@ export function mountChatCacheSettings({ root, identity, storage, isCurrent, onC
     status.textContent = "";
   }
 
-  /** While one action runs, nothing can be chosen or pressed. `work` answers how to show what it found. */
+  /**
+   * Runs one action, while all controls are disabled. `work` answers a function that shows the result and gives the
+   * status text.
+   */
   async function act(waiting: string, work: () => Promise<() => string>): Promise<void> {
     if (isBusy) return;
     isBusy = true;
@@ -73,8 +76,8 @@ export function mountChatCacheSettings({ root, identity, storage, isCurrent, onC
     try {
       if (!(await isCurrent())) return;
       status.textContent = waiting;
-      const show = await work();
-      if (await isCurrent()) status.textContent = show();
+      const showResult = await work();
+      if (await isCurrent()) status.textContent = showResult();
     } catch (error) {
       if (!(await isCurrent())) return;
       forgetPlan();
@@ -82,7 +85,7 @@ export function mountChatCacheSettings({ root, identity, storage, isCurrent, onC
     } finally {
       isBusy = false;
       for (const control of controls) control.disabled = false;
-      // a disabled button loses the focus, and the keyboard its place
+      // a button that is disabled loses the focus
       if (pressed instanceof HTMLElement && section.contains(pressed)) pressed.focus({ preventScroll: true });
     }
   }

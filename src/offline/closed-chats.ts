@@ -9,9 +9,9 @@ const fieldsOf = (path: string): Record<string, string> =>
   Object.fromEntries(new URL(path, "http://device").searchParams);
 
 /**
- * A conversation that the server lists no longer has ended for this account: somebody has blocked it, or its access to a
- * group is over. What was written and sent there leaves the device; what was typed and never sent stays.
- * `listed` has all others as "scope/id", and was read at `readAt`.
+ * Deletes the copies of conversations that the server no longer lists: the account was blocked there, or has lost
+ * access to a group. Drafts that were never sent stay. `listed` has the present conversations as "scope/id", and was
+ * read at `readAt`.
  */
 export async function removeClosedChats(
   device: OfflineStore,
@@ -29,7 +29,7 @@ export async function removeClosedChats(
   if (copies && copies.length > 0) await store.removeDownloadedChatFiles(owner, copies, epoch);
 
   const pages = [...(await listClosed("/api/thread?")), ...(await listClosed("/api/chat-"))];
-  // a card that was read by itself names its conversation only inside
+  // the address of a card that was read by its id doesn't name the conversation, but its content does
   const alone = (await store.listSnapshots(owner, "/api/chat-")).filter((path) => !fieldsOf(path).target);
   for (const path of [...pages, ...alone].filter((page) => !page.startsWith(files))) {
     const page = await store.loadSnapshot(owner, path);

@@ -9,29 +9,31 @@ export interface ConnectivityOptions {
   events?: Window;
   isOnline?: () => boolean;
   recovery?: (options: OfflineRecoveryOptions) => Pick<ReturnType<typeof createOfflineRecovery>, "start" | "stop">;
-  /** ms */
+  /** The time in ms. */
   now?: () => number;
 }
 
-/** An answer that was on its way when the network went may be told of after that. */
+/** For so long after a loss of the network a late answer from before doesn't count as its return. */
 const stragglerMs = 1000;
 
 export const isNativeOffline = (events: Window): boolean =>
   events.__quilbaNativeOffline === true || askDevice(events.QuilbaDevice, "isOffline") === true;
 
-/** What the page believes at the moment. */
+/** Whether the page counts as offline now. */
 export const isPageOffline = (): boolean => document.documentElement.classList.contains("quilba-offline");
 
-/** For what can't wait: nothing speaks against a way to the server. */
+/** Whether neither the browser nor the page knows of a lost connection. */
 export const seemsOnline = (): boolean => navigator.onLine && !isPageOffline();
 
-/** Resolves when the page knows of a way to the server: at once, if nothing speaks against it. */
+/** Resolves when the page doesn't count as offline: at once, or with its next "quilba-online". */
 export async function whenOnline(events: EventTarget = window): Promise<void> {
   if (isPageOffline())
     await new Promise((resolve) => events.addEventListener("quilba-online", resolve, { once: true }));
 }
 
-/** What the page knows of the way to the server. Every screen reads the class, retries wait for "quilba-online". */
+/**
+ * Follows whether the page can reach the server. Screens read the class on the root, retries wait for "quilba-online".
+ */
 export function createConnectivity({
   document: page = document,
   events = window,
@@ -96,7 +98,7 @@ export function createConnectivity({
   return { report, isOffline: () => isOffline };
 }
 
-/** The connectivity of this page, with what its service worker hears of the network. */
+/** Follows the connectivity of this page, also by the reports of its service worker. */
 export function followConnectivity(workers: ServiceWorkerContainer | undefined = navigator.serviceWorker) {
   const { report, isOffline } = createConnectivity();
   workers?.addEventListener("message", ({ data }) => {

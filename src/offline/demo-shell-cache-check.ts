@@ -1,7 +1,7 @@
 import { withDeadline } from "../kit/deadline";
 
 export interface ShellCoverage {
-  /** Every file is there. */
+  /** Whether every file is there. */
   complete: boolean;
   available: number;
   expected: number;
@@ -23,7 +23,7 @@ function lateError(): Error {
   return Object.assign(new Error("Shell cache check timed out"), { code: "CACHE_TIMEOUT" });
 }
 
-/** How much of the review build's shell is on this device. It only looks: no cache comes into being by it. */
+/** Counts the files of the review build's shell on this device. It never creates a cache. */
 export async function inspectDemoShellCache({
   cacheStorage,
   cacheName,

@@ -3,12 +3,12 @@ import { isRecord } from "../kit/records";
 import { createTickets } from "../kit/ticket";
 import { inspectDemoShellCache } from "./demo-shell-cache-check";
 
-/** On the local review origins a line says whether the review build's own shell is on this device. */
+/** Shows on the local review origins whether the review build's own shell is on this device. */
 
 const origins = ["http://127.0.0.1:8769", "http://localhost:8769"];
 const workerPath = "/demo-shell-sw.js";
 
-/** What the build writes down about itself. */
+/** The file in which the review build describes itself. */
 interface DemoBuild {
   demoBuild: string;
   demoCacheName: string;
@@ -50,12 +50,12 @@ export async function mountDemoShellStatus({
   document.body.append(line);
   const looks = createTickets();
 
-  function show(status: Status | "checking" | "error", text: string): void {
+  function showStatus(status: Status | "checking" | "error", text: string): void {
     line.dataset.demoShellStatus = status;
     line.textContent = `Интерфейс демо ${demoBuild} · ${text}`;
   }
 
-  async function look(): Promise<[Status, string]> {
+  async function inspectShell(): Promise<[Status, string]> {
     const registration = await workers.getRegistration("/");
     registration?.addEventListener("updatefound", refresh);
     const { active, waiting, installing } = registration ?? {};
@@ -82,16 +82,16 @@ export async function mountDemoShellStatus({
   async function refresh(): Promise<void> {
     const { isCurrent } = looks.take();
     try {
-      const [status, text] = await look();
+      const [status, text] = await inspectShell();
       if (!isCurrent()) return;
       delete line.dataset.demoShellError;
-      show(status, text);
+      showStatus(status, text);
     } catch (error) {
       if (!isCurrent()) return;
       const code = codeOf(error);
       line.dataset.demoShellError = code;
       const isLate = code === "CACHE_TIMEOUT";
-      show(
+      showStatus(
         "error",
         isLate
           ? "Проверка файлов заняла слишком много времени. Повторите открытие демо."
@@ -100,7 +100,7 @@ export async function mountDemoShellStatus({
     }
   }
 
-  show("checking", "проверяем офлайн-готовность");
+  showStatus("checking", "проверяем офлайн-готовность");
   window.addEventListener("quilba-demo-shell-registration", refresh);
   workers.addEventListener("controllerchange", refresh);
   await refresh();

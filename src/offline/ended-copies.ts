@@ -4,15 +4,18 @@ import { keptReads } from "../worker/kept-reads";
 import { mostRows } from "../worker/offline-listings";
 import type { PreparedStore } from "./prepared-chats";
 
-/** What people publish they take back, and no list tells of it. */
+/** Publications that people may delete without any list telling of it. */
 const publications = ["posts", "highlights"];
 
-/** What people show of themselves to those who talk with them (contacts/contact-snapshot). */
+/** The contact cards that `contacts/contact-snapshot` keeps. */
 const cards = "contacts/card-v1/";
 
 const addressOf = (path: string): string => path.slice("/api/".length);
 
-/** Searches with an offer that the newest ones lack, though they reach back that far: it was taken off. */
+/**
+ * Finds saved searches with a listing that was taken off: the list of the newest ones reaches back further, and lacks
+ * it.
+ */
 async function findOldSearches(store: PreparedStore, owner: string, startedAt: number): Promise<string[]> {
   const newest = recordsOf((await store.loadSnapshot(owner, "/api/listings?mine=all"))?.value);
   const ids = new Set(newest.map(({ id }) => id));
@@ -28,9 +31,9 @@ async function findOldSearches(store: PreparedStore, owner: string, startedAt: n
 }
 
 /**
- * The copy of a screen stays until somebody opens that screen again. Meanwhile a block may hide whom it shows, and a salon
- * may have let the reader go. `lists` has the answers of this run, by path: what is about nobody and nothing in them
- * leaves the device. Gives the addresses that only the server can judge.
+ * Deletes copies about people and things that the account may no longer see, for example after a block, or after
+ * leaving a salon. Otherwise a copy would stay until its screen is opened again. `lists` has the answers of this run by
+ * path: a copy whose subject is in none of them is deleted. Answers the addresses that only the server can judge.
  */
 export async function removeEndedCopies(
   store: PreparedStore,

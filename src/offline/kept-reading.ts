@@ -12,34 +12,37 @@ export interface KeptReadingOptions {
   fetcher: Fetcher;
   store: Pick<OfflineStore, "offlineIdentity" | "hasSnapshot" | "loadSnapshot">;
   timeoutMs: number;
-  /** Files that the device does without, by path. */
+  /** The files that are not downloaded, by path, with the reason. */
   leftOut: Map<string, "too large" | "too slow">;
 }
 
-/** Too large: the worker keeps no copy, and nothing waits for one. */
+/** Whether a file is on the device. The worker keeps no copies of files that are "too large". */
 export type FileOutcome = "here" | "missing" | "too large";
 
-/** The worker itself gives up a silent line much earlier, and a browser ends all work of a worker after five minutes. */
+/**
+ * The time for one file. A browser ends the work of a worker after five minutes; on a silent line the worker gives up
+ * much earlier.
+ */
 const longestFileMs = 240_000;
 
 const readAhead = { "x-quilba-offline-prepare": "1" };
 
-/** Reads through the service worker, which keeps the copies, and looks into the store whether they are there. */
+/** Reads through the service worker, which saves the copies, and checks in the store that they are there. */
 export function createKeptReading({ fetcher, store, timeoutMs, leftOut }: KeptReadingOptions) {
   let identity: OfflineIdentity = { owner: "", epoch: -1 };
 
-  async function read(path: string, headers: Record<string, string>): Promise<JsonReply> {
-    // a copy from the device is no use here: the line may take as long as it needs
+  async function readFromServer(path: string, headers: Record<string, string>): Promise<JsonReply> {
+    // only an answer of the server is of use, so the worker must not answer a slow read from its copy
     const options = { cache: "no-store", headers: { ...headers, ...networkFirst } } as const;
     const reply = await requestJson(`/api/${path}`, options, { fetcher, timeoutMs });
     if (reply.response.status === 401 || isSavedCopy(reply.response)) throw new Error("No answer of the server");
     return reply;
   }
 
-  /** Also false when the account has changed. */
+  /** Whether the device has a copy; also false when the account has changed. */
   const isKept = async (path: string): Promise<boolean> => store.hasSnapshot(identity, offlineCacheKey(`/api/${path}`));
 
-  /** Undefined when there is none. */
+  /** The saved copy; undefined when there is none. */
   async function copyOf(path: string): Promise<unknown> {
     const copy = await store.loadSnapshot(identity.owner, offlineCacheKey(`/api/${path}`));
     return copy?.epoch === identity.epoch ? copy.value : undefined;
@@ -49,30 +52,35 @@ export function createKeptReading({ fetcher, store, timeoutMs, leftOut }: KeptRe
     isKept,
     copyOf,
 
-    /** As a copy, or in the parts that it was sent from. */
+    /** Whether the device has the file, as a copy or in the parts from which it was sent. */
     async hasFile(path: string): Promise<boolean> {
       const inParts = largeHistoryPath(offlineCacheKey(`/api/${path}`));
       return (await isKept(path)) || (await store.hasSnapshot(identity, inParts));
     },
 
-    /** Asked anew for each file: the person may be clearing up just now. */
+    /**
+     * Whether the user has deleted this copy. It is read anew for each file, because the user may be doing so just now.
+     */
     async isCleared(path: string): Promise<boolean> {
       return (await clearedFiles(store, identity.owner)).has(offlineCacheKey(`/api/${path}`));
     },
 
-    /** Asks who is signed in: all that follows is read for this account. Null when the device is not open for it. */
+    /** Asks who is signed in. All later reads are for this account. Answers null when the device isn't open for it. */
     async open(): Promise<OfflineIdentity | null> {
-      const { response, data } = await read("me", {});
+      const { response, data } = await readFromServer("me", {});
       if (!response.ok || !isRecord(data) || typeof data.id !== "string") return null;
       identity = { owner: data.id, epoch: (await store.offlineIdentity()).epoch };
       return (await isKept("me")) ? identity : null;
     },
 
-    /** The server's answer, once its copy is on the device; undefined when it was refused or is not there. */
+    /**
+     * Reads an answer and checks that its copy is on the device; undefined when the server refused, or no copy was
+     * saved.
+     */
     async keep(path: string): Promise<unknown> {
-      // what has not changed since then need not travel again
+      // with a copy on the device the server may answer that nothing has changed
       const headers = { "x-quilba-account": identity.owner, ...((await isKept(path)) && readAhead) };
-      const { response, data } = await read(path, headers);
+      const { response, data } = await readFromServer(path, headers);
       if (response.status === 304) return copyOf(path);
       return response.ok && (await isKept(path)) ? data : undefined;
     },
@@ -85,15 +93,15 @@ export function createKeptReading({ fetcher, store, timeoutMs, leftOut }: KeptRe
         longestFileMs,
         (signal) => fetcher(`/api/${path}`, { cache: "no-store", headers, signal }),
         () => {
-          // the next run leaves it out, and gets to what stands behind it
+          // the next run skips this file, and so reaches those behind it
           leftOut.set(path, "too slow");
           return new Error("Не удалось сохранить вложение для работы без сети");
         },
       );
-      // the worker has sealed its copy before it answered
+      // the worker has saved its copy before it answered, so the body isn't needed here
       await response.body?.cancel();
       if (response.ok && Number(response.headers.get("content-length")) > mostMediaBytes) {
-        // the next run need not begin to load it again
+        // the next run skips this file, too
         leftOut.set(path, "too large");
         return "too large";
       }

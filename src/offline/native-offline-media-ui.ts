@@ -13,7 +13,7 @@ export interface NativeOfflineMediaBinding {
   windowTarget?: EventTarget;
   resolver?: NativeOfflineMedia;
   getOwner?: () => Promise<string | null>;
-  /** Tells when elements come, go or change their source. Answers how that ends. */
+  /** Calls `onChange` when elements are added, removed or get another source. Answers the function that ends this. */
   observe?: (root: Document, onChange: () => void) => () => void;
   setTimer?: (work: () => void, ms: number) => unknown;
   clearTimer?: (timer: unknown) => void;
@@ -30,7 +30,7 @@ function observeSources(root: Document, onChange: () => void): () => void {
 const hasFailed = (element: MediaElement): boolean =>
   element instanceof HTMLImageElement ? element.complete && element.naturalWidth === 0 : element.error !== null;
 
-/** Gives every picture and recording that fails to load its copy from this device. */
+/** Shows the copy from this device in every picture or recording that fails to load. */
 export function bindNativeOfflineMedia({
   root = document,
   windowTarget = window,
@@ -41,14 +41,14 @@ export function bindNativeOfflineMedia({
   clearTimer = (timer) => clearInterval(timer as number),
 }: NativeOfflineMediaBinding = {}) {
   const resolving = new Set<MediaElement>();
-  /** Errors that the page may see: there is no copy. */
+  /** Error events that this module has sent itself, because there is no copy. They go on to the page. */
   const final = new WeakSet<Event>();
   let parked: ParkedLease[] = [];
   let isDisposed = false;
   let isHidden = false;
   let isPruning = false;
   let generation = 0;
-  /** Ends the watch over the copies that are shown. Without any there is nothing to watch. */
+  /** Ends the observation of the shown copies; undefined while no copy is shown. */
   let endWatch: (() => void) | undefined;
 
   async function prune(): Promise<void> {
@@ -58,7 +58,7 @@ export function bindNativeOfflineMedia({
       if (resolver.hasActive()) await resolver.prune(await getOwner());
     } catch (error) {
       reportFault(error);
-      // the next round looks again
+      // the next round tries again
     } finally {
       isPruning = false;
       watch();
@@ -80,7 +80,7 @@ export function bindNativeOfflineMedia({
     }
   }
 
-  /** False when the element stays without its content. */
+  /** Shows the copy in an element. Answers false when there is none. */
   async function replace(element: MediaElement): Promise<boolean> {
     const begun = generation;
     resolving.add(element);
@@ -107,7 +107,7 @@ export function bindNativeOfflineMedia({
   const failed = async (event: Event) => {
     const { target } = event;
     if (final.has(event) || !mayReplace(target)) return;
-    // the page would take the element away while its copy is being opened
+    // on this event the page would remove the element, while its copy is still being opened
     event.stopImmediatePropagation();
     const address = target.getAttribute("src");
     if ((await replace(target)) || target.getAttribute("src") !== address) return;
@@ -115,14 +115,14 @@ export function bindNativeOfflineMedia({
     final.add(missing);
     target.dispatchEvent(missing);
   };
-  const hide = () => {
+  const suspendMedia = () => {
     if (isHidden) return;
     isHidden = true;
     generation += 1;
     parked = resolver.suspend();
     watch();
   };
-  const show = async () => {
+  const resumeMedia = async () => {
     isHidden = false;
     const waiting = parked;
     parked = [];
@@ -131,10 +131,10 @@ export function bindNativeOfflineMedia({
     if (!isDisposed) scan();
   };
 
-  // such errors don't bubble
+  // the errors of media elements don't bubble
   root.addEventListener("error", failed, { capture: true });
-  windowTarget.addEventListener("pagehide", hide);
-  windowTarget.addEventListener("pageshow", show);
+  windowTarget.addEventListener("pagehide", suspendMedia);
+  windowTarget.addEventListener("pageshow", resumeMedia);
   scan();
 
   return {
@@ -142,8 +142,8 @@ export function bindNativeOfflineMedia({
       if (isDisposed) return;
       isDisposed = true;
       root.removeEventListener("error", failed, { capture: true });
-      windowTarget.removeEventListener("pagehide", hide);
-      windowTarget.removeEventListener("pageshow", show);
+      windowTarget.removeEventListener("pagehide", suspendMedia);
+      windowTarget.removeEventListener("pageshow", resumeMedia);
       parked = [];
       resolver.clear();
       watch();

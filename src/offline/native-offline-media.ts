@@ -5,13 +5,13 @@ import { offlineCacheKey, offlineMediaPath } from "../worker/offline-policy";
 
 export type MediaElement = HTMLImageElement | HTMLAudioElement | HTMLVideoElement;
 
-/** An element that shows a copy of this account. */
+/** An element that shows a copy, and the account to which the copy belongs. */
 interface Lease {
   owner: string;
   epoch: number;
   /** The local address of the copy. */
   url: string;
-  /** What stood in the element before. */
+  /** The address that the element had before. */
   address: string;
 }
 
@@ -41,8 +41,8 @@ function fits(element: MediaElement, type: string): boolean {
 const sourceOf = (element: MediaElement): string => element.getAttribute("src") ?? "";
 
 /**
- * Shows saved pictures and recordings in a page of the Android shell that no service worker stands before. What was opened
- * lies in memory, and only for as long as the account stays.
+ * Shows saved pictures and recordings in a page of the Android shell without a service worker. The opened copies are in
+ * memory, and are released when the account changes.
  */
 export function createNativeOfflineMedia({
   store = offlineStore,
@@ -53,9 +53,9 @@ export function createNativeOfflineMedia({
   revokeUrl = URL.revokeObjectURL,
 }: NativeOfflineMediaOptions = {}) {
   const leases = new Map<MediaElement, Lease>();
-  /** The newest run for each element: an older one leaves it alone. */
+  /** The newest run for each element. Older runs must not change it any more. */
   const newest = new WeakMap<MediaElement, object>();
-  /** Rises when everything that was begun has to end. */
+  /** Grows when all running work has to end. */
   let generation = 0;
 
   function release(element: MediaElement): void {
@@ -65,7 +65,7 @@ export function createNativeOfflineMedia({
     revokeUrl(lease.url);
     if (sourceOf(element) !== lease.url) return;
     element.removeAttribute("src");
-    // else it holds on to what it has read
+    // a media element keeps its data in memory until it loads anew
     if (!(element instanceof HTMLImageElement)) element.load();
   }
 
@@ -79,7 +79,7 @@ export function createNativeOfflineMedia({
     }
   }
 
-  /** True when the element shows the account's copy of what it could not load. */
+  /** Shows the account's copy in an element that couldn't load. Answers whether it has. */
   async function resolve(element: MediaElement, owner: string | null): Promise<boolean> {
     if (!owner || !native() || controlled() || !isMedia(element) || !element.isConnected) return false;
     const address = sourceOf(element);
@@ -119,7 +119,7 @@ export function createNativeOfflineMedia({
     clear,
     hasActive: (): boolean => leases.size > 0,
 
-    /** Ends what is not seen any more, and what belongs to an account that has gone. */
+    /** Releases the copies of removed elements, and those of another account. */
     async prune(owner: string | null): Promise<void> {
       const identity = await store.offlineIdentity();
       for (const [element, lease] of [...leases]) {
@@ -129,7 +129,7 @@ export function createNativeOfflineMedia({
       }
     },
 
-    /** The page goes out of sight: nothing stays open, and `resume` knows what was. */
+    /** Releases all copies when the page is hidden. Answers what `resume` needs to show them again. */
     suspend(): ParkedLease[] {
       const parked = [...leases].map(([element, { owner, epoch, address }]) => ({ element, owner, epoch, address }));
       clear();

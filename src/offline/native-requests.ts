@@ -16,12 +16,15 @@ function urlOf(address: string, origin: string): URL | null {
   }
 }
 
-/** The page's own road to the server inside the Android shell: saved reads are answered here, all else goes on untouched. */
+/**
+ * The page's requests inside the Android shell without a worker: reads of saved data are answered here, all others pass
+ * unchanged.
+ */
 export function createNativeRequests({
   origin,
   fetcher,
   online = () => navigator.onLine && !isNativeOffline(window),
-  // as long as the worker waits: phones are seldom quicker, and an old list doesn't know who has just written
+  // the worker waits as long. With less time most phones would show an old list, without the newest messages
   cachedReadTimeoutMs = 1200,
   ...more
 }: NativeRequestOptions): Fetcher {

@@ -9,7 +9,7 @@ import { isRecord } from "../kit/records";
 import type { Fetcher } from "../kit/request-json";
 
 export interface NetworkCheckOptions {
-  /** The menu that gets the entry. */
+  /** The menu to which the entry is added. */
   target: Element | null;
   document?: Document;
   events?: Window;
@@ -33,7 +33,7 @@ const words = new Map<unknown, string>([
   ["busy", "Предыдущая проверка ещё выполняется. Повторите немного позже."],
 ]);
 
-/** What the native shell or the server's health page has shown; other categories get the general sentence. */
+/** The result from the native shell or from the server's health page. Unknown categories get the general sentence. */
 interface CheckResult {
   httpsOk: boolean;
   category?: unknown;
@@ -119,7 +119,7 @@ export function mountNetworkCheck({
       } finally {
         run.end();
       }
-      // after closing nobody reads this any more
+      // if the dialog was closed meanwhile, this changes only a removed element
       status.textContent = text;
       again.disabled = false;
     }

@@ -1,11 +1,11 @@
 import { recordingMark } from "../kit/media-in-use";
 
 const controls = "[data-audio-call], [data-video-call], #recordVoice, #sendForm :is([type=submit], button:not([type]))";
-/** What works without a network, or says itself why it doesn't. */
+/** Controls that work without a network, or say themselves why they don't. */
 const independent = '[data-audio-call], [data-video-call], [data-offline-local="true"]';
 const recording = `#recordVoice:is(${recordingMark})`;
 
-/** Holds the controls that need the server while it is away, and gives them back as the screen had them. */
+/** Disables the controls that need the server while it can't be reached, and then restores their former state. */
 export function createNetworkControls(page: Document) {
   const wasDisabled = new WeakMap<HTMLButtonElement, boolean>();
   let isOffline = false;
@@ -16,7 +16,7 @@ export function createNetworkControls(page: Document) {
   }
 
   function hold(control: HTMLButtonElement): void {
-    // enabled again means that the screen has changed its mind meanwhile
+    // a control that is enabled again was changed by its screen meanwhile: that state counts
     if (!wasDisabled.has(control) || !control.disabled) wasDisabled.set(control, control.disabled);
     setDisabled(control, true);
     control.setAttribute("aria-disabled", "true");

@@ -1,6 +1,6 @@
 /**
- * Where a page would say in words that it has no network. It doesn't: the mark on its root shows that, and each screen
- * tells what the lack of it means there.
+ * The text of a banner for pages without a network. It is empty: the class on the root shows the state, and each screen
+ * tells what doesn't work there.
  */
 export const offlineBannerText = (): string => "";
 

@@ -11,14 +11,14 @@ import { createShellRegistration } from "./shell-registration";
 const workers = isSecureContext ? navigator.serviceWorker : undefined;
 const { isOffline } = followConnectivity(workers);
 
-/** An update can wait until the first screen is there. */
+/** Watches for updates, with code that is loaded after the first screen. */
 async function watchUpdates(registration: ServiceWorkerRegistration | undefined): Promise<void> {
   if (!registration) return;
   const { watchShellUpdates } = await import("./shell-update-policy");
   watchShellUpdates(registration);
 }
 
-/** For what would hold up the first screen on a slow line, and what comes behind it: a new worker fetches the whole shell. */
+/** Runs `work` after the first screen, which it would delay on a slow line: a new worker downloads the whole shell. */
 function onceSettled(work: () => void): void {
   const root = document.documentElement;
   const start = () => {
@@ -33,7 +33,7 @@ function onceSettled(work: () => void): void {
 
 if (workers) {
   const registerShell = createShellRegistration({ workers, watchUpdates });
-  // another window may have brought a new release while this page had no network
+  // another window may have installed a new release while this page had no network
   workers.getRegistration().then(watchUpdates).catch(unheard);
   window.addEventListener("quilba-online", registerShell);
   if (workers.controller) void registerShell();
@@ -47,6 +47,6 @@ if (workers) {
 
 showReviewShell();
 
-// in the Android shell the first page has no worker that would answer for its pictures
+// the first page in the Android shell has no worker yet that could answer requests for pictures
 if (window.QuilbaDevice && !workers?.controller)
   import("./native-offline-media-ui").then(({ bindNativeOfflineMedia }) => bindNativeOfflineMedia(), unheard);

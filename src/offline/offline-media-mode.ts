@@ -5,7 +5,7 @@ import * as offlineStore from "../store/offline-store";
 
 const mebibyte = 1_048_576;
 
-/** How many bytes the app may take on the device before attachments are no longer kept by themselves. */
+/** How many bytes the app may use before it stops saving attachments by itself. */
 export const mediaLimits = { small: 32 * mebibyte, standard: 128 * mebibyte, all: Number.POSITIVE_INFINITY };
 
 export type MediaMode = keyof typeof mediaLimits;
@@ -17,14 +17,14 @@ export interface MediaModeOf extends OfflineIdentity<string | null> {
 type ModeStore = Pick<OfflineStore, "offlineIdentity" | "loadSnapshot" | "saveSnapshot">;
 
 /**
- * The mode, and under `cleared` the copies that the person has taken off the device. Those come back when they are opened,
- * or all together with the next choice of a mode, which writes the record anew.
+ * The record with the mode and, under `cleared`, the copies that the user has deleted. The preparation doesn't download
+ * these again until the user chooses a mode, which writes the record anew.
  */
 const path = "offline-settings/media";
 
 const isMode = (value: unknown): value is MediaMode => typeof value === "string" && Object.hasOwn(mediaLimits, value);
 
-/** The choice of the account whose data the device holds. */
+/** The mode that the account in use has chosen. */
 export async function offlineMediaMode(
   store: Pick<ModeStore, "offlineIdentity" | "loadSnapshot"> = offlineStore,
 ): Promise<MediaModeOf> {
@@ -49,12 +49,12 @@ export async function saveOfflineMediaMode(
 const readCleared = (stored: unknown): string[] =>
   isRecord(stored) && Array.isArray(stored.cleared) ? stored.cleared.filter((file) => typeof file === "string") : [];
 
-/** The copies that no preparation brings back. */
+/** The deleted copies that the preparation must not download again. */
 export async function clearedFiles(store: Pick<ModeStore, "loadSnapshot">, owner: string): Promise<Set<string>> {
   return new Set(readCleared((await store.loadSnapshot(owner, path))?.value));
 }
 
-/** False: the account has changed. */
+/** Notes deleted copies. Answers false when the account has changed. */
 export async function rememberClearedFiles(
   store: Pick<OfflineStore, "updateSnapshot">,
   { owner, epoch }: OfflineIdentity,

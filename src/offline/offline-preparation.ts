@@ -9,7 +9,7 @@ import { mediaLimits, offlineMediaMode } from "./offline-media-mode";
 import { automaticMediaSpace } from "./offline-space";
 import { type PreparationResult, type PreparationStep, warmOfflineData } from "./offline-sync";
 
-/** What the window event "quilba-offline-progress" tells. `owner` is missing when the device could not name one. */
+/** The detail of "quilba-offline-progress". `owner` is missing when the device couldn't name one. */
 export type PreparationProgress = { owner?: string | null } & (
   | { running: true }
   | ({ running: true } & PreparationStep)
@@ -25,13 +25,13 @@ export interface PreparationRunOptions {
 
 export const preparationOwner = async (): Promise<string | null> => (await offlineMediaMode()).owner;
 
-/** How a run ended: everything is there, or all but some attachments, or it did not get through. */
+/** How a run has ended. "cut short" means that more than attachments may be missing. */
 export type PreparationOutcome = "whole" | "without some files" | "cut short";
 
-/** While this page is open no run tries those again. */
+/** The files that no further run of this page tries to download. */
 const leftOut = new RecentMap<"too large" | "too slow">(100);
 
-/** One preparation for the account whose data the device holds. */
+/** Runs one preparation for the account in use. */
 export async function prepareOfflineData({ canContinue, report }: PreparationRunOptions): Promise<PreparationOutcome> {
   let owner: string | null | undefined;
   try {

@@ -5,7 +5,7 @@ import type { Fetcher } from "../kit/request-json";
 export interface OfflineRecoveryOptions {
   fetcher?: Fetcher;
   isOffline: () => boolean;
-  /** Whether anybody looks at the page now. */
+  /** Whether the page is visible now. */
   canCheck: () => boolean;
   onReachable: () => void;
   delay?: number;
@@ -52,7 +52,7 @@ export function createOfflineRecovery({
       const options: RequestInit = { credentials: "same-origin", cache: "no-store", headers: networkFirst, signal };
       const answer = fetcher("/api/me", options);
       const { status, headers: reply } = await Promise.race([answer, aborted]);
-      // a refusal is an answer too; a copy made on the device is none
+      // a refusal is an answer of the server, too, but a copy from the device isn't
       const isAnswer = status >= 200 && status < 500 && !reply.has("x-quilba-offline");
       if (isAnswer && !signal.aborted && isOffline() && canCheck()) onReachable();
     } catch (error) {

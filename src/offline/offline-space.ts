@@ -14,7 +14,7 @@ export interface MediaSpaceOptions {
 
 const refused = (reason: "unknown" | "automatic-limit" | "low-space"): MediaSpace => ({ allowed: false, reason });
 
-/** Whether one more attachment may be kept without being asked for. */
+/** Whether there is space to save one more attachment that the user hasn't asked for. */
 export async function automaticMediaSpace({
   estimate = async () => navigator.storage?.estimate(),
   maxUsage = 128 * mebibyte,

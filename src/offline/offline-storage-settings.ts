@@ -12,7 +12,9 @@ import { type MediaMode, offlineMediaMode, saveOfflineMediaMode } from "./offlin
 import { preparationText } from "./preparation-text";
 import { storageDurability, storageDurabilityText } from "./storage-durability";
 
-/** The dialog "Память и офлайн": how safe and how large the data on the device are, and what is kept there by itself. */
+/**
+ * The dialog "Память и офлайн": shows how safe and how large the saved data are, and sets which attachments are saved.
+ */
 
 const modes: Record<MediaMode, string> = {
   small: "Экономно · до 32 МБ",
@@ -50,11 +52,11 @@ export interface StorageSettingsOptions {
   storage?: typeof offlineStore;
   manager?: StorageManager | undefined;
   estimate?: () => Promise<StorageEstimate | undefined>;
-  /** The review build does without the clean-up. */
+  /** Whether the dialog can delete copies. False in the review build. */
   hasCleanup?: boolean;
 }
 
-/** Null: nobody's data are on the device. */
+/** Opens the dialog. Answers null when no account uses the device. */
 export async function openStorageSettings({
   events = window,
   storage = offlineStore,
@@ -71,7 +73,7 @@ export async function openStorageSettings({
   const part = <Kind extends HTMLElement>(selector: string) => dialog.querySelector(selector) as Kind;
   const persist = part<HTMLButtonElement>("[data-persist]");
 
-  /** The dialog belongs to the account for which it was opened. */
+  /** Whether the dialog is open, and its account still in use. */
   const isCurrent = async () => !life.ended && (await isCurrentIdentity(storage, identity)) && !life.ended;
 
   async function say(place: string, text: string): Promise<void> {
@@ -91,7 +93,7 @@ export async function openStorageSettings({
 
   life.listen(events, "quilba-offline-progress", ({ detail }) => {
     if (detail.owner === owner) void say("[data-status]", preparationText(detail));
-    // what has come takes its place
+    // the downloaded files take space
     if (detail.owner === owner && "complete" in detail) void showUsage();
   });
   persist.onclick = async () => {

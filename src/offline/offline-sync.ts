@@ -17,15 +17,15 @@ import { removeUnshownFiles } from "./unshown-files";
  */
 
 export interface PreparationResult {
-  /** Everything is on the device. */
+  /** Whether everything is on the device. */
   complete: boolean;
-  /** Conversations read to their first message. */
+  /** How many conversations were read up to their first message. */
   completed: number;
   attachments?: number;
   missingAttachments?: number;
-  /** Attachments left out to save space. */
+  /** How many attachments were left out to save space. */
   spaceDeferred?: number;
-  /** A call or a recording needed the line. */
+  /** Set when the run has stopped because a call or a recording needs the line. */
   paused?: true;
 }
 
@@ -39,17 +39,17 @@ export interface PreparationStep {
 export interface OfflineDataOptions {
   fetcher?: Fetcher;
   store?: KeptReadingOptions["store"] & PreparedStore;
-  /** Kept by the caller, it spares the next run the files that this one could not bring. */
+  /** The files to skip. A caller that keeps this map spares the next run the files that this one couldn't download. */
   leftOut?: KeptReadingOptions["leftOut"];
   onProgress?: (step: PreparationStep) => void;
   timeoutMs?: number;
   canContinue: () => boolean;
   space: () => Promise<MediaSpace>;
-  /** The conversations that the server lists, as "scope/id", and when it was asked. */
+  /** Called with the conversations that the server lists, as "scope/id", and the time of the question. */
   onListed?: (identity: OfflineIdentity, chats: ReadonlySet<string>, askedAt: number) => Promise<void>;
 }
 
-/** Ends a run before its time: what is saved stays, and the next run goes on from there. */
+/** Ends a run early. The saved copies stay, and the next run goes on from there. */
 class RunEnded extends Error {
   constructor(readonly result: PreparationResult) {
     super("preparation ended");
@@ -59,7 +59,7 @@ class RunEnded extends Error {
 const isShortId = (id: unknown): id is string => typeof id === "string" && id.length >= 1 && id.length <= 200;
 const isRunOut = (expires: unknown) => typeof expires === "number" && expires <= Date.now();
 
-/** When the first message disappears from a page, or from a quote in it; null: none will. */
+/** When the first message of a page, or of a quote in it, disappears; null when none will. */
 function endOf(page: unknown): number | null {
   const messages = recordsOf(isRecord(page) ? page.messages : []);
   const quotes = recordsOf(messages.map(({ reply }) => reply));
@@ -80,7 +80,7 @@ export async function warmOfflineData({
   const reading = createKeptReading({ fetcher, store, timeoutMs, leftOut });
   const counts = { completed: 0, attachments: 0, missingAttachments: 0, spaceDeferred: 0 };
   const handledFiles = new Set<string>();
-  /** Attachments that the person has taken off the device: they stay away, and nothing waits for them. */
+  /** How many attachments were skipped because the user has deleted their copies. */
   let clearedFiles = 0;
 
   const unfinished = () => new RunEnded({ complete: false, completed: counts.completed });
@@ -114,7 +114,7 @@ export async function warmOfflineData({
     }
   }
 
-  /** The attachments of messages or notes; `address` names the record that carries the file. */
+  /** Saves the attachments of messages or notes. `address` gives the fields that name the file of a record. */
   async function keepFiles(items: unknown[], address: (id: string) => Record<string, string>): Promise<void> {
     for (const item of items) {
       if (!isRecord(item) || !item.media) continue;
@@ -124,7 +124,7 @@ export async function warmOfflineData({
     }
   }
 
-  /** Cards that hang on messages, as far as they are here already: none may go on after it has ended. */
+  /** Reads again the saved cards of a conversation, such as polls, so that none seems open after its end. */
   async function keepCards(conversation: Record<string, string>): Promise<void> {
     for (const [path, { isAlone }] of Object.entries(keptReads)) {
       const address = `${path}?${new URLSearchParams(conversation)}`;
@@ -133,8 +133,8 @@ export async function warmOfflineData({
   }
 
   /**
-   * Goes from the newest page to the first one, and gives the names of their copies. Of what is here already, only pages
-   * that have changed are read again, and those from which a message has disappeared.
+   * Saves the history of a conversation, from the newest page to the first one, and answers the paths of the copies. Of
+   * the pages on the device only those are read again that have changed, or from which a message has disappeared.
    */
   async function keepHistory(scope: string, target: string, held: PreparedChat | null, isSame: boolean) {
     const pages = new Set<string>();
@@ -218,7 +218,7 @@ export async function warmOfflineData({
     }
   }
 
-  /** Everything but the conversations. */
+  /** Saves everything but the conversations. */
   async function keepSections(identity: OfflineIdentity): Promise<void> {
     const startedAt = Date.now();
     const answers = new Map<string, unknown>();

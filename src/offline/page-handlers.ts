@@ -12,7 +12,7 @@ export interface PageHandlerOptions {
   cachedReadTimeoutMs?: number;
 }
 
-/** The saved-data answers inside a page that no service worker stands before. They wait only a moment for the network. */
+/** Makes the answers from saved data for a page without a service worker. They wait only briefly for the network. */
 export const createPageHandlers = ({
   fetcher = (address, options) => fetch(address, options),
   store = offlineStore,

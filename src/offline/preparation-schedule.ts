@@ -3,9 +3,9 @@ import { orElse, reportFault } from "../kit/faults";
 import { isMediaInUse } from "../kit/media-in-use";
 import type { PreparationProgress } from "./offline-preparation";
 
-/** Whoever was away no longer than that has missed little. */
+/** After a shorter loss of the network no new preparation is needed. */
 const flickerMs = 60_000;
-/** Where nothing was sent and nothing has come, two turns in three are left out: only the market has moved on. */
+/** How many turns are skipped while no message was sent or received: then only the market can have changed. */
 const restingTurns = 2;
 const signsOfLife = ["submit", "quilba-inbox-changed"];
 
@@ -14,7 +14,7 @@ export interface PreparationScheduleOptions {
   isOffline: () => boolean;
   document?: Document;
   events?: Window;
-  /** Loads with the first run: the start of the app does without it. */
+  /** Loads the code of the preparation, which the start of the app doesn't need. */
   load?: () => Promise<Pick<typeof import("./offline-preparation"), "preparationOwner" | "prepareOfflineData">>;
   delayMs?: number;
   everyMs?: number;
@@ -33,13 +33,13 @@ export function schedulePreparation({
   clock = Date.now,
 }: PreparationScheduleOptions): void {
   const { dataset } = page.documentElement;
-  /** Those need the line more than the preparation does. */
+  /** Whether a call or a recording is on, which needs the line more than the preparation does. */
   const isBusy = () => isMediaInUse(page);
   let isRunning = false;
   /** When a run last got through. */
   let preparedAt = Number.NEGATIVE_INFINITY;
   let resumeAfterMedia = false;
-  /** Somebody has asked for it while there was no line: he gets it with the line, and need not press again. */
+  /** True when the user has asked for a preparation without a network: it then starts when the network is back. */
   let isOwed = false;
   let wasBusy = isBusy();
   let start: ReturnType<typeof setTimeout> | undefined;
@@ -110,11 +110,11 @@ export function schedulePreparation({
   });
   workers.addEventListener("controllerchange", () => prepare({ initial: true }));
   events.addEventListener("quilba-online", () => {
-    // a line that breaks off again and again comes back as often
+    // a bad line comes back every few moments, which must not start a preparation each time
     if (isOwed || dataset.offlinePreparation !== "ready" || Math.abs(clock() - preparedAt) >= flickerMs) prepare();
   });
   events.addEventListener("quilba-offline-prepare", ({ detail }) => void prepareNow(detail.owner));
-  // people look at the page many times an hour
+  // the page becomes visible many times an hour, which alone is no reason for a preparation
   page.addEventListener("visibilitychange", () => {
     if (Math.abs(clock() - preparedAt) >= everyMs) prepare();
   });

@@ -1,4 +1,4 @@
-/** What every kind of progress may tell. */
+/** The fields that the kinds of progress may have. */
 interface ToldProgress {
   paused?: boolean;
   running?: boolean;
@@ -9,7 +9,7 @@ interface ToldProgress {
   spaceDeferred?: number;
 }
 
-/** What a preparation is doing, or how it ended, for the person who waits for it. */
+/** Tells the user what a preparation is doing, or how it has ended. */
 export function preparationText(progress: ToldProgress): string {
   const { completed = 0, attachments = 0, spaceDeferred = 0 } = progress;
   if (progress.paused) return "Подготовка приостановлена на время звонка или записи. Продолжим после завершения.";

@@ -3,11 +3,11 @@ import { largeHistoryFile, largeHistoryPath } from "../store/downloaded-files";
 import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
 import { clearedFiles } from "./offline-media-mode";
 
-/** What earlier runs have brought onto the device: a conversation that has not changed since is not read again. */
+/** Notes about a conversation that an earlier run has saved. If it hasn't changed since, it isn't read again. */
 export interface PreparedChat {
-  /** The chat's revision whose whole history is here. */
+  /** The revision of the chat whose whole history is on the device. */
   revision: number;
-  /** How many attachments were here then, and how many were not. */
+  /** How many attachments were on the device then, and how many were missing. */
   attachments: number;
   left: number;
   /** When the first of its messages disappears. */
@@ -26,7 +26,7 @@ function readChat(value: unknown): PreparedChat | null {
     : null;
 }
 
-/** Of each conversation, "scope/id", the revision whose whole history is on the device. */
+/** Reads for each conversation ("scope/id") the revision whose whole history is on the device. */
 export async function readPreparedRevisions(
   store: Pick<OfflineStore, "loadSnapshot">,
   owner: string,
@@ -40,7 +40,7 @@ export async function readPreparedRevisions(
   return revisions;
 }
 
-/** The conversation of a page or a file that the device keeps. */
+/** The conversation to which a saved page or file belongs. */
 function chatOf(copy: string): string {
   const fields = new URL(copy, "http://device").searchParams;
   return `${fields.get("scope")}/${fields.get("target")}`;
@@ -79,14 +79,14 @@ export async function openPreparedChats(store: PreparedStore, { owner, epoch }: 
     if (!get(chat)) return false;
     const pages = histories.get(chat);
     if (!fields.has("window")) return fields.has("q") || pages?.has(page) === false;
-    // the newest window of a conversation that has not changed opens it at once
+    // the copy of the newest window stays while the conversation is unchanged: it opens at once
     return pages !== undefined || ["before", "after", "around"].some((name) => fields.has(name));
   }
 
   return {
     get,
 
-    /** The attachments of an unchanged conversation: how many are here now, and how many may still come. */
+    /** How many attachments of an unchanged conversation are on the device now, and how many are missing. */
     filesOf(chat: string, { attachments, left }: PreparedChat): { here: number; left: number } {
       const here = filesHere.get(chat) ?? 0;
       return { here, left: Math.max(0, attachments + left - here - (filesCleared.get(chat) ?? 0)) };
@@ -96,23 +96,26 @@ export async function openPreparedChats(store: PreparedStore, { owner, epoch }: 
       chats.set(chat, state);
       histories.set(chat, pages);
       unsaved += 1;
-      // the page may be closed long before a first run ends
+      // saved now and then, since the page may be closed long before a first run ends
       if (unsaved >= 50) await save();
     },
 
-    /** Forgets the conversations that are not in the list any more: whoever comes back to one begins anew. */
+    /** Forgets the conversations that are no longer in the list. Should one return, it is read anew. */
     keepOnly(listed: ReadonlySet<string>): void {
       for (const chat of chats.keys()) if (!listed.has(chat) && chats.delete(chat)) unsaved += 1;
     },
 
     save,
 
-    /** With the whole history here, the device makes searches and windows round a place itself. */
+    /**
+     * Deletes the copies of searches and of parts of a history that is on the device as a whole. The device can make
+     * those answers itself.
+     */
     async removeNeedlessPages(): Promise<void> {
       const pages = await store.listSnapshots(owner, "/api/thread?");
       for (const page of pages.filter(isNeedless)) {
         const copy = await store.loadSnapshot(owner, page);
-        // what was saved during the run may know more than the history
+        // a copy that was saved during the run may be newer than the history
         if (copy && copy.saved < startedAt) await store.removeSnapshot(owner, page, epoch);
       }
     },

@@ -1,6 +1,6 @@
 import { elementOf, html } from "../kit/html";
 
-/** What a test release of the Android app says about itself. */
+/** The description of a test release of the Android app. */
 export interface ReleaseState {
   channel?: unknown;
   backgroundCallsReady?: unknown;

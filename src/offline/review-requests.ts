@@ -10,7 +10,10 @@ export interface ReviewRequestOptions extends PageHandlerOptions {
   origin: string;
 }
 
-/** The page's own road to the server on a review origin: saved reads answered here, the owner parked before sign-ins. */
+/**
+ * The page's requests on a review origin: reads of saved data are answered here, and the device is closed before
+ * sign-ins.
+ */
 export function createReviewRequests({
   origin,
   fetcher = (address, options) => fetch(address, options),
@@ -18,7 +21,7 @@ export function createReviewRequests({
   ...more
 }: ReviewRequestOptions): Fetcher {
   const saved = createPageHandlers({ ...more, fetcher, store });
-  /** A write has reached the server under this epoch: the next read must see it. */
+  /** The epoch in which a write has reached the server. The next read in it must not be answered from a copy. */
   let freshReadEpoch: number | null = null;
   let freshReadRevision = 0;
 
@@ -38,7 +41,7 @@ export function createReviewRequests({
     const url = new URL(address, origin);
     const method = options?.method?.toUpperCase() ?? "GET";
     if (method === "GET" && offlineJsonPath(url.pathname)) return readSaved(url, options);
-    // after it another account may be signed in
+    // after such a write another account may be signed in
     const effect = method === "POST" ? signInEffect(url.pathname) : undefined;
     if (effect && effect !== "nothing") await store.parkOfflineOwner(await store.offlineEpoch());
 

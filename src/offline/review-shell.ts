@@ -1,4 +1,4 @@
-/** The review build is served at this port, and says on its pages how much of it is on the device. */
+/** Shows on the pages of the review build, which has a port of its own, how much of it is on the device. */
 export function showReviewShell(): void {
   if (location.port !== "8769") return;
   import("./demo-shell-status-review")

@@ -3,7 +3,7 @@ import { unheard } from "../kit/faults";
 import { createRounds } from "../kit/rounds";
 import { isNativeOffline } from "./connectivity";
 
-/** The review build is served here, with a worker of its own. */
+/** The origin of the review build, which has a worker of its own. */
 const reviewOrigin = "http://127.0.0.1:8769";
 
 export interface ShellRegistrationOptions {
@@ -11,13 +11,13 @@ export interface ShellRegistrationOptions {
   events?: Window;
   isOnline?: () => boolean;
   fetcher?: (url: string, options: RequestInit) => Promise<Response>;
-  /** Gets every registration that the page obtains. */
+  /** Called with every registration that the page gets. */
   watchUpdates: (registration: ServiceWorkerRegistration) => unknown;
 }
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
-/** Waits for the event after which `isDone` holds, at most `ms`. */
+/** Waits until `isDone` holds after an event of this type, at most `ms`. */
 function settled(target: EventTarget, type: string, isDone: () => boolean, ms: number): Promise<void> {
   return new Promise((resolve) => {
     const look = () => {
@@ -35,8 +35,8 @@ function settled(target: EventTarget, type: string, isDone: () => boolean, ms: n
 }
 
 /**
- * Registers the service worker, and lets a new one keep its first copies. Failures are silent: a network that goes while
- * the worker installs asks for another run when it is back.
+ * Registers the service worker, and lets a new one save its first copies. Failures are silent: when the network is lost
+ * during the installation, its return starts another run.
  */
 export function createShellRegistration({
   workers,
@@ -47,7 +47,7 @@ export function createShellRegistration({
 }: ShellRegistrationOptions): () => Promise<void> {
   const register = createRounds(async () => {
     const wasControlled = workers.controller !== null;
-    // the native shell takes up its network a moment after the browser
+    // the native shell notices the network a moment later than the browser
     for (let tries = 0; tries < 20 && isOnline() && isNativeOffline(events); tries += 1) await pause(100);
     if (!isOnline() || isNativeOffline(events)) return;
 

@@ -39,7 +39,7 @@ export function watchShellUpdates(
 
   const watcher = watchActivation(registration, { events, isIdle: () => !serviceWorker.controller && isIdle() });
   life.own(watcher.close);
-  // there is a notice only once a worker controls the page
+  // the notice exists only once a worker controls the page
   const offer = () => {
     const notice = watchNotice(registration, { document: page, events, navigator: { serviceWorker }, isIdle });
     if (notice) life.own(notice.close);

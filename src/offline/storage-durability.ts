@@ -1,5 +1,5 @@
 import { reportFault } from "../kit/faults";
-/** Whether the browser may throw away what the app keeps on the device. */
+/** Whether the browser may delete the app's data by itself. */
 export type StorageDurability = "persistent" | "temporary" | "unavailable";
 
 export const storageDurabilityText: Record<StorageDurability, string> = {
@@ -11,7 +11,9 @@ export const storageDurabilityText: Record<StorageDurability, string> = {
     "Браузер не сообщил статус постоянного хранения. Сохранность после очистки или удаления приложения не гарантируется.",
 };
 
-/** Asks for permanent storage only with `request`: a browser may show the person a question. */
+/**
+ * Reads the durability. With `request` it also asks for permanent storage, for which a browser may question the user.
+ */
 export async function storageDurability(
   manager: Partial<Pick<StorageManager, "persisted" | "persist">> | undefined,
   { request = false } = {},

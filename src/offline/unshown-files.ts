@@ -2,7 +2,7 @@ import type { OfflineIdentity } from "../store/offline-store";
 import type { PreparedStore } from "./prepared-chats";
 
 const files = "/api/files/";
-/** The answers that name pictures and films by their files; one's own stand in the storage. */
+/** The answers that name pictures and films by their files. "storage" has the user's own ones. */
 const showing = ["listings", "posts", "highlights", "storage", "beauty/services", "beauty/visits"];
 
 function collectTexts(value: unknown, texts: Set<string>): void {
@@ -11,7 +11,7 @@ function collectTexts(value: unknown, texts: Set<string>): void {
     for (const part of Object.values(value)) collectTexts(part, texts);
 }
 
-/** A picture that no saved answer shows any more leaves the device: its offer was taken off, its post was deleted. */
+/** Deletes pictures and films that no saved answer names any more, for example after a post was deleted. */
 export async function removeUnshownFiles(
   store: PreparedStore,
   { owner, epoch }: OfflineIdentity,
@@ -26,7 +26,7 @@ export async function removeUnshownFiles(
   for (const path of copies) {
     if (shown.has(path) || shown.has(decodeURIComponent(path.slice(files.length)))) continue;
     const copy = await store.loadSnapshot(owner, path);
-    // what came during the run may belong to a newer answer
+    // a file that was saved during the run may belong to a newer answer
     if (copy && copy.saved < startedAt) await store.removeSnapshot(owner, path, epoch);
   }
 }

@@ -6,19 +6,22 @@ import { createTickets } from "../kit/ticket";
 import { followWorker, requestActivation, shellActivationIdle } from "../worker/shell-activation";
 import { placeChatUpdateCard, styleChatUpdateCard } from "./chat-update-card";
 
-/** Older releases do not offer themselves this way. */
+/** The first release that is offered by this notice. */
 const firstOfferedCode = 305;
 
 const isCode = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) > 0;
 
-/** The release code of a worker; null when it does not tell. */
+/** The release code of a worker; null when it doesn't answer. */
 export async function readWorkerRelease(worker: ServiceWorker | null): Promise<number | null> {
   if (!worker) return null;
   const reply = await askOverPort(worker, { type: "quilba-release-version" }, 700);
   return isRecord(reply) && isCode(reply.versionCode) ? reply.versionCode : null;
 }
 
-/** A text that a reload would lose, or that is being written now. The message field keeps its text by itself. */
+/**
+ * Whether a reload would lose text or interrupt writing. Text in the message field is saved, and counts only while it
+ * has the focus.
+ */
 export function isWriting(page: Document): boolean {
   const fields = page.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>("input, textarea");
   return [...fields].some(
@@ -33,7 +36,7 @@ export interface ReleaseNoticeOptions {
   readVersion?: (worker: ServiceWorker | null) => Promise<number | null>;
   isIdle?: () => boolean;
   reload?: () => void;
-  /** How long a reload that would disturb is put off. */
+  /** How long to wait before the next try of a reload that would disturb the user. */
   patienceMs?: number;
 }
 
@@ -75,16 +78,16 @@ export function watchWebReleaseNotice(
   let requestedCode: number | null = null;
   let later: ReturnType<typeof setTimeout> | undefined;
 
-  function hide(): void {
+  function hideCard(): void {
     offered = null;
     observer.disconnect();
     card.remove();
   }
 
-  function show(worker: ServiceWorker, code: number): void {
+  function offerRelease(worker: ServiceWorker, code: number): void {
     if (!offered) {
       label.textContent = "Доступно обновление QUILBA 3.0.";
-      // the chat list is drawn anew under the card
+      // the chat list under the card is drawn anew, which removes the card
       observer.observe(page, { childList: true, subtree: true });
       place();
     }
@@ -98,7 +101,7 @@ export function watchWebReleaseNotice(
     const currentCode = await readVersion(serviceWorker.controller);
     if (isStale()) return;
     if (requestedCode !== null && currentCode !== null && currentCode >= requestedCode) {
-      hide();
+      hideCard();
       if (isIdle() && !isWriting(page)) {
         requestedCode = null;
         reload();
@@ -106,14 +109,15 @@ export function watchWebReleaseNotice(
       return;
     }
     const worker = registration.waiting ?? registration.installing;
-    if (!worker || !["installed", "installing"].includes(worker.state)) return hide();
+    if (!worker || !["installed", "installing"].includes(worker.state)) return hideCard();
     const code = await readVersion(worker);
     if (isStale()) return;
-    if (currentCode !== null && code !== null && code >= firstOfferedCode && code > currentCode) show(worker, code);
-    else hide();
+    if (currentCode !== null && code !== null && code >= firstOfferedCode && code > currentCode)
+      offerRelease(worker, code);
+    else hideCard();
   }
 
-  function follow(): void {
+  function followInstalling(): void {
     const worker = registration.installing;
     if (!worker || followed.has(worker)) return;
     followed.add(worker);
@@ -133,18 +137,18 @@ export function watchWebReleaseNotice(
   const notice = { refresh, close: life.end };
   notices.set(registration, notice);
   life.own(() => notices.delete(registration));
-  life.own(hide);
+  life.own(hideCard);
   life.own(() => clearTimeout(later));
-  life.listen(registration, "updatefound", follow);
+  life.listen(registration, "updatefound", followInstalling);
   life.listen(serviceWorker, "controllerchange", refresh);
   life.listen(events, "pageshow", ({ persisted }) => {
     if (!persisted) return;
-    // a release may have come while the page was put away
-    follow();
+    // a release may have been installed while the browser kept the page for Back
+    followInstalling();
     void refresh();
   });
   endWithPage(life, events);
-  follow();
+  followInstalling();
   void refresh();
   return notice;
 }

@@ -13,7 +13,7 @@ export interface WebUpdateOptions {
 const firstVisit = "Откройте сайт QUILBA с интернетом, затем повторите проверку.";
 const notFetched = "Не удалось проверить обновление. Текущая версия сохранена. Проверьте интернет и повторите.";
 
-/** Resolves once the worker has taken over or was given up; asks it to take over while the page is idle. */
+/** Asks the worker to take over while the page is idle. Resolves once it has, or was given up. */
 function takeOver(worker: ServiceWorker, isIdle: () => boolean, life: Lifetime): Promise<void> {
   return new Promise((resolve) => {
     const advance = () => {
@@ -24,7 +24,7 @@ function takeOver(worker: ServiceWorker, isIdle: () => boolean, life: Lifetime):
   });
 }
 
-/** What the user can expect of a check that did not end well. */
+/** Tells the user what happens after a check that has failed. */
 function describeFailure(registration: ServiceWorkerRegistration | undefined, error: unknown): string {
   if (registration?.waiting?.state === "installed")
     return "Обновление загружено и ожидает включения. Повторите проверку позже.";
@@ -46,11 +46,11 @@ export function bindWebUpdate({
   if (!button || !status || button.dataset.bound) return;
   button.dataset.bound = "1";
 
-  const tell = (text: string) => {
+  const showStatus = (text: string) => {
     status.textContent = text;
   };
 
-  /** The texts of a check that has already ended go nowhere. */
+  /** Installs the newest release and answers the text about it. Once `life` has ended, it shows nothing more. */
   async function install(registration: ServiceWorkerRegistration, life: Lifetime): Promise<string> {
     let found: ServiceWorker | null = null;
     life.listen(registration, "updatefound", () => {
@@ -62,7 +62,7 @@ export function bindWebUpdate({
     });
     const worker = registration.installing ?? registration.waiting ?? found;
     if (!worker) return "Проверка завершена. Новая веб-версия не найдена.";
-    if (!life.ended) tell("Обновление веб-версии устанавливается…");
+    if (!life.ended) showStatus("Обновление веб-версии устанавливается…");
     await takeOver(worker, isIdle, life);
     if (worker.state !== "activated") throw new Error("Обновление не установлено. Текущая версия сохранена.");
     if (link && !life.ended) link.hidden = false;
@@ -98,8 +98,8 @@ export function bindWebUpdate({
     if (button.disabled) return;
     button.disabled = true;
     if (link) link.hidden = true;
-    tell("Проверяем обновление веб-версии…");
-    tell(await answer());
+    showStatus("Проверяем обновление веб-версии…");
+    showStatus(await answer());
     button.disabled = false;
   };
 }

@@ -3,7 +3,10 @@ import type { Lifetime } from "../kit/lifetime";
 import type { Fetcher } from "../kit/request-json";
 import { createOfflineRecovery } from "./offline-recovery";
 
-/** For a page that opened without the server: does the work once it can be reached, and again until it succeeds. */
+/**
+ * Runs `work` once the server can be reached, and again until it succeeds. For pages that were opened without the
+ * server.
+ */
 export function whenReachable(life: Lifetime, work: () => unknown, { fetcher }: { fetcher?: Fetcher } = {}): void {
   let isWaiting = true;
   const recovery = createOfflineRecovery({
@@ -27,7 +30,8 @@ export function whenReachable(life: Lifetime, work: () => unknown, { fetcher }: 
 
   life.own(recovery.stop);
   life.listen(document, "visibilitychange", recovery.start);
-  // a network says nothing yet of the server; a page that is just being left would come back by its reload
+  // the browser's "online" only starts a check: the server may still be away, and a reload would stop a page change
+  // that is under way
   life.listen(window, "online", recovery.check);
   recovery.start();
 }

@@ -1,7 +1,8 @@
 import { unheard } from "../kit/faults";
+
 /**
- * Remembers what the server has accepted. Many messages share one write to the device, made while the next one is on
- * its way. A crash before it costs a repeat under the same id, which the server knows.
+ * Collects the messages that the server has accepted, and saves them together while the next one is being sent. After a
+ * crash before that write a message is sent again under the same id, by which the server recognises it.
  */
 export function createAcceptedMessages(save: (ids: ReadonlySet<string>) => Promise<unknown>, delayMs = 500) {
   const accepted = new Set<string>();
@@ -14,7 +15,7 @@ export function createAcceptedMessages(save: (ids: ReadonlySet<string>) => Promi
     timer = undefined;
     if (unsaved.size === 0) return;
     const saving = save(unsaved);
-    saving.catch(unheard); // told at the end
+    saving.catch(unheard); // `finish` tells of a failure
     saves.push(saving);
     unsaved = new Set();
   }

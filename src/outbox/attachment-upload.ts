@@ -6,9 +6,9 @@ import type { QueuedMessage } from "./queued-message";
 import type { DeviceStore } from "./stored-list";
 
 export interface AttachmentUploads {
-  /** Resolves to what the server calls the file; a repeat with the same id is the same file. */
+  /** Answers the server's name for the file. A repeat with the same `uploadId` doesn't make a second file. */
   upload: (bytes: Blob, file: FileRecord & { uploadId: string }, signal?: AbortSignal) => Promise<string>;
-  /** Absent where large files can't be sent, as in the service worker: such a message waits for the app. */
+  /** Sends a large file. It is absent in the service worker: a message with such a file waits for the app. */
   uploadExternal?: (file: ExternalFileMetadata, signal?: AbortSignal) => Promise<string>;
 }
 
@@ -25,16 +25,19 @@ async function uploadLargeFile(
   try {
     return await uploadExternal(file, signal);
   } catch (error) {
-    // the file itself has changed
+    // 409: the file itself has changed, so only this message has to wait
     throw statusOf(error) === 409 ? new HeldMessageError(messageOf(error), 409) : error;
   }
 }
 
-/** A large file is asked for every time: the server may have dropped an unfinished one. */
+/**
+ * Whether the file has to be uploaded before the message. A large one is always checked, as the server may have dropped
+ * it.
+ */
 export const needsUpload = ({ externalFile, blobPath, media }: QueuedMessage): boolean =>
   externalFile !== undefined || (blobPath !== null && media === null);
 
-/** Brings the attachment to the server. Answers what the server calls it; null for a message without one. */
+/** Uploads the attachment and answers the server's name for it; null for a message without one. */
 export async function uploadAttachment(
   store: Pick<DeviceStore, "loadSnapshot">,
   owner: string,

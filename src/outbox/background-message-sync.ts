@@ -4,7 +4,9 @@ import { statusOf } from "../kit/records";
 import * as offlineStore from "../store/offline-store";
 import { createMessageQueueController, type MessageQueueController } from "./message-queue-controller";
 
-/** Sending after the page was closed: the page asks for it, the platform wakes the service worker for it. */
+/**
+ * Sends waiting messages after the page was closed: the page asks the platform, which then wakes the service worker.
+ */
 
 export const MESSAGE_SYNC_TAG = "quilba-message-queue-v1";
 
@@ -17,7 +19,7 @@ export interface BackgroundMessageSyncOptions {
   controller?: Pick<MessageQueueController, "sync">;
 }
 
-/** The worker's side. A failed run is the platform's sign to wake it again. */
+/** The worker's side. When a run fails, the platform wakes the worker again later. */
 export function createBackgroundMessageSync({
   store = offlineStore,
   controller = createMessageQueueController(),
@@ -27,7 +29,7 @@ export function createBackgroundMessageSync({
       const { owner, epoch } = await store.offlineIdentity();
       if (!owner) return { sent: 0, pending: 0, stopped: true };
       return controller.sync(owner).catch(async (error: unknown) => {
-        // the session has ended: what the worker itself asks for passes nobody else who would close the device
+        // the session has ended. The worker's own requests don't pass its fetch handler, which would close the device
         if (statusOf(error) === 401) await store.suspendSnapshots(epoch);
         throw error;
       });

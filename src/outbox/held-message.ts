@@ -1,6 +1,6 @@
 import { statusOf } from "../kit/records";
 
-/** What is wrong with one message: it stays on the device and its conversation waits, while the others go on. */
+/** A fault of a single message: it stays on the device and its conversation waits, while the others are sent. */
 export class HeldMessageError extends Error {
   constructor(
     message: string,
@@ -10,7 +10,7 @@ export class HeldMessageError extends Error {
   }
 }
 
-/** No access any more, gone, too large, a type that is not accepted: the same message will not pass in this run. */
+/** Statuses that concern one message: no access, gone, too large, or a type that isn't accepted. */
 const refusals = [403, 404, 410, 413, 415];
 
 export const holdsConversation = (error: unknown): boolean =>

@@ -1,10 +1,10 @@
 import { messageOf, statusOf } from "../kit/records";
 
-/** Why messages still wait, in words for who has written them. */
+/** Tells the user why messages still wait. */
 
 export const waitsForNetwork = "Отправка сохранена на устройстве. Повторим при подключении.";
 
-/** Empty when it is the network alone. */
+/** The sentence for this error; empty when only the network is missing. */
 export function keptText(error: unknown): string {
   switch (statusOf(error)) {
     case 401:
@@ -15,7 +15,7 @@ export function keptText(error: unknown): string {
       return "Сообщения для недоступного чата сохранены на устройстве. Проверьте доступ к собеседнику или группе.";
     case 413:
     case 415:
-      // no connection mends what is wrong with the message itself
+      // a better connection doesn't help when the message itself is refused
       return `${messageOf(error)} Отмените отправку: следующие сообщения ждут.`;
     case 429:
       return "Сообщения сохранены на устройстве. Сервер просит подождать перед повторной отправкой.";

@@ -12,7 +12,7 @@ export interface UploadProgress {
   total: number;
 }
 
-/** Null: it only waits. */
+/** The label of a file in this phase; null when it only waits. */
 function labelOf({ phase, bytes, total }: UploadProgress): string | null {
   switch (phase) {
     case "checking":
@@ -31,19 +31,22 @@ function labelOf({ phase, bytes, total }: UploadProgress): string | null {
 export interface LargeAttachmentProgressOptions {
   queue: Pick<MessageQueue, "read">;
   getOwner: () => string | null;
-  /** The server has taken one more piece. */
+  /** Called when the server has taken one more piece. */
   onMove: () => void;
 }
 
-/** Tells in the bubble of a message how far its file is. Only these words change: what plays beside it goes on. */
+/**
+ * Shows in the bubble of a message how far its file is. Only that text is changed, so that media in the bubble go on
+ * playing.
+ */
 export function createLargeAttachmentProgress({ queue, getOwner, onMove }: LargeAttachmentProgressOptions) {
-  /** By message, for the next time that its bubble is drawn. */
+  /** The labels by message, for the next time that its bubble is drawn. */
   const labels = new RecentMap<string>(1000);
-  /** Messages whose file has arrived, and which follow it at once, if they may. */
+  /** Messages whose file has arrived, and which should be sent right after it. */
   const following = new Set<string>();
   let reached: Pick<UploadProgress, "id" | "bytes"> | undefined;
 
-  function show(message: string, label: string | null): void {
+  function showLabel(message: string, label: string | null): void {
     if ((labels.get(message) ?? null) === label) return;
     if (label) labels.set(message, label);
     else labels.delete(message);
@@ -54,9 +57,9 @@ export function createLargeAttachmentProgress({ queue, getOwner, onMove }: Large
   return {
     largeAttachmentProgressLabel: (message: string): string | null => labels.get(message) ?? null,
 
-    /** Something could not be sent. A message that had only to follow its file waits, too. */
+    /** Called when sending has failed. Then the messages whose file has arrived wait again, too. */
     rest(): void {
-      for (const message of following) show(message, null);
+      for (const message of following) showLabel(message, null);
       following.clear();
     },
 
@@ -72,7 +75,7 @@ export function createLargeAttachmentProgress({ queue, getOwner, onMove }: Large
       if (!entry || getOwner() !== owner) return;
       if (phase === "complete") following.add(entry.id);
       else following.delete(entry.id);
-      show(entry.id, labelOf(progress));
+      showLabel(entry.id, labelOf(progress));
     },
   };
 }

@@ -2,7 +2,10 @@ import { isRecord } from "../kit/records";
 import { textDigest } from "../kit/text-digest";
 import type { ChatAddress, ChatScope } from "../model/chat-address";
 
-/** What ties a large file to one account, conversation and draft, and the record that travels in its place. */
+/**
+ * The key of a large file, made from its account, conversation and draft, and the record that stands for it in a
+ * message.
+ */
 
 export interface ExternalFileMetadata {
   kind: "resumable-v1";
@@ -18,7 +21,7 @@ const largestFile = 512 * 1024 * 1024;
 const isText = (value: unknown, least: number, most: number): value is string =>
   typeof value === "string" && value.length >= least && value.length <= most;
 
-/** The same in every window: nobody has to hand it on. */
+/** The id of a large file. Every window computes the same one. */
 export async function largeFileKey(owner: string, scope: ChatScope, target: string, revision: string): Promise<string> {
   const isBound = isText(owner, 1, 200) && isText(target, 1, 200) && isText(revision, 1, 100);
   if (!isBound || (scope !== "chat" && scope !== "group")) throw new Error("Неверная привязка вложения");
@@ -29,7 +32,7 @@ export async function largeFileKey(owner: string, scope: ChatScope, target: stri
 export const fileIndexPath = "resumable-files/index-v1";
 export const jobPath = (id: string): string => `resumable-files/${id}/job`;
 
-/** Under this name the queue holds the file of a message. Two messages with the same file hold it twice. */
+/** The reference by which the queue holds the file of a message. Each message has its own, even with the same file. */
 export const queueReference = async (
   owner: string,
   { scope, target, revision }: ChatAddress & { revision: string },

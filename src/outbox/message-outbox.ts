@@ -4,8 +4,8 @@ import { type FileRecord, readFileRecord } from "../store/kept-file";
 import * as offlineStore from "../store/offline-store";
 
 /**
- * The single send per conversation that earlier versions of the app kept. Nothing writes new ones: those that are left
- * are taken over by the queue, or settled when their message turns up.
+ * Earlier versions of the app kept one unsettled send per conversation. No new ones are written. The queue takes over
+ * those that are left, or they are settled when their message appears in the history.
  */
 
 export interface LegacyOutboxSend {
@@ -48,7 +48,7 @@ export function createMessageOutbox(store: OutboxDevice = offlineStore) {
       return readSend((await store.loadSnapshot(owner, pathOf(scope, target)))?.value);
     },
 
-    /** The send with this id has arrived or was cancelled; only its id and revision are kept. */
+    /** Settles a send that has arrived or was cancelled: only its id and revision are kept. */
     async acknowledge(owner: string, scope: ChatScope, target: string, id: string, epoch: number): Promise<void> {
       await store.updateSnapshot(
         owner,

@@ -14,11 +14,11 @@ import { isSameChat, type MessageReceiptProof, type QueuedMessage } from "./queu
 import { createQueuedMessageTransport } from "./queued-message-transport";
 
 /**
- * Through this the app sends, cancels and settles messages, in the order on which their safety rests: a message is
- * stored before its draft is cleared, and leaves the queue only when its outcome can be seen without a network.
+ * Sends, cancels and settles messages in an order in which none can be lost: a message is stored before its draft is
+ * cleared, and leaves the queue only when its outcome can be seen without a network.
  */
 
-/** The end of a run. */
+/** How a run of an account has ended. */
 export interface SyncChange extends RunOutcome {
   type: "sync";
   cleanupPending: boolean;
@@ -39,7 +39,10 @@ export type MessageQueueController = ReturnType<typeof createMessageQueueControl
 
 const otherSend = (text: string) => new Error(`Есть прежняя неподтверждённая отправка${text}`);
 
-/** While an older send is unsettled, only that same message may go out: with its id it can't arrive twice. */
+/**
+ * Fails when an older send is unsettled and this is another message. The same message may go out: its old id prevents a
+ * double.
+ */
 function checkSameSend(message: OutgoingMessage, legacy: LegacyOutboxSend): void {
   if (message.externalFile)
     throw otherSend(". Большое вложение сохранено отдельно; сначала проверьте прежнюю отправку.");
@@ -84,7 +87,7 @@ export function createMessageQueueController({
       await onChange?.(change);
     } catch (error) {
       reportFault(error);
-      // what the page makes of it changes nothing here
+      // an error in the page's listener doesn't concern the queue
     }
   }
 
@@ -103,7 +106,7 @@ export function createMessageQueueController({
       owner,
       queue,
       createTransport: () => transportFactory({ owner }),
-      // what has arrived is settled even when sending failed
+      // messages that have arrived are settled even when the run failed
       async onEnd(outcome) {
         const epoch = await store.offlineEpoch();
         const cleanupPending = await settle(owner, epoch).then(() => false, orElse(true));
@@ -136,7 +139,7 @@ export function createMessageQueueController({
       let cleanupPending = false;
       try {
         await drafts.sentDraft(owner, scope, target, message.revision, epoch);
-        // an adopted send may have nothing but the server's name for its file
+        // the file of an adopted send may exist only on the server
         if (attachment && !isAdopted) await attachments.clear(owner, scope, target, attachment, epoch);
       } catch (error) {
         reportFault(error);
@@ -146,14 +149,14 @@ export function createMessageQueueController({
       return { entry, cleanupPending };
     },
 
-    /** The page may have gone right after a message was stored: its text must not stand in the composer again. */
+    /** Clears the drafts of queued messages. A page may have ended between storing a message and clearing its draft. */
     async clearQueuedDrafts(owner: string, address: ChatAddress): Promise<void> {
       const epoch = await store.offlineEpoch();
       const queued = (await queue.read(owner)).filter((entry) => isSameChat(entry, address) && !entry.legacy);
       await clearDrafts(owner, epoch, queued);
     },
 
-    /** Stores the wish; the server hears of it before any new message. */
+    /** Stores the wish to cancel. The next run tells the server before it sends any new message. */
     async cancel(owner: string, id: string, seen?: QueuedMessage): Promise<QueuedMessage> {
       const epoch = await captureEpoch(owner);
       const entry = await queue.requestCancel(owner, id, epoch, seen);
@@ -161,7 +164,7 @@ export function createMessageQueueController({
       return entry;
     },
 
-    /** Cancels one message now, past everything that waits. */
+    /** Tells the server at once that this message is cancelled, before everything else that waits. */
     async flushCancellation(owner: string, id: string): Promise<void> {
       const epoch = await captureEpoch(owner);
       const entry = (await queue.read(owner)).find((other) => other.id === id);
@@ -184,24 +187,27 @@ export function createMessageQueueController({
       return entry;
     },
 
-    /** `historyPath`: where the device keeps the page of history that has just come. */
+    /**
+     * Settles the messages that the saved history shows. `historyPath` names the page of history that has just been
+     * saved.
+     */
     async reconcile(owner: string, historyPath?: string): Promise<void> {
       await settle(owner, await store.offlineEpoch(), historyPath);
     },
 
-    /** Sends what can go at once; how it ends is told as a change. Files follow beside it. */
+    /** Sends the messages that can go at once, and starts the uploads of files. The outcome is reported as a change. */
     async send(owner: string): Promise<void> {
       await runsOf(owner).send();
     },
 
-    /** Texts of this account are just going out, whoever has asked for it. */
+    /** Whether messages of this account are just being sent, by this controller or another one. */
     isSending: (owner: string): boolean => allRuns.get(owner)?.isSending() ?? false,
 
-    /** Resolves when everything has been tried, files too. A message that comes meanwhile goes with the others. */
+    /** Resolves when everything has been tried, files, too. Messages that are queued meanwhile are included. */
     async sync(owner: string): Promise<DrainResult & { stopped?: true }> {
       const result = await runsOf(owner).sync();
       const isStopped = (await store.offlineIdentity()).owner !== owner;
-      // the device belongs to another account now
+      // stopped: the device belongs to another account now
       return isStopped ? { ...result, stopped: true } : result;
     },
   };

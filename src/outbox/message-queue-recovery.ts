@@ -4,16 +4,16 @@ import { createRounds } from "../kit/rounds";
 import type { SyncChange } from "./message-queue-controller";
 
 /**
- * Sends what waits as soon as there is a way out. A connection may come back without anybody telling (a VPN), so the
- * visible page also tries by the clock while something waits. A server that is there but takes no message is left alone
- * for longer and longer: only a person, or a network that has really come back, is a reason to try sooner.
+ * Sends waiting messages as soon as the server can be reached. A connection may come back without an event (as with a
+ * VPN), so the visible page also tries at intervals while something waits. When the server answers but takes no
+ * message, the pauses grow. Only the user, or a network that has really come back, ends a pause early.
  */
 
 export interface MessageQueueRecoveryOptions {
   sync: () => Promise<unknown>;
   hasPending: (owner: string) => Promise<boolean>;
   getOwner: () => string | null;
-  /** The page is sending, whoever has asked for it. */
+  /** Whether messages of this account are just being sent. */
   isSending?: (owner: string) => boolean;
   document?: EventTarget & Pick<Document, "visibilityState">;
   window?: EventTarget;
@@ -59,12 +59,18 @@ export function bindMessageQueueRecovery({
     await attempt();
   }
 
-  /** The page learns that the server is there also from a run of this queue: that is no reason for the next one. */
+  /**
+   * Tries again, unless a pause or a run is on. During a run the page learns that the server is back: that must not
+   * start another run.
+   */
   function retry(): void {
     if (pause === undefined && !isSending(getOwner() ?? "")) void attempt();
   }
 
-  /** The line is there again, which ends a first pause. Later ones stay: each try finds the line and the same trouble. */
+  /**
+   * Ends the first, short pause when the server is back. Longer pauses stay: there each try reaches the server and
+   * fails again.
+   */
   function hearReturn(): void {
     if (pauseMs <= 2 * shortestPauseMs) {
       clearTimeout(pause);
@@ -82,19 +88,22 @@ export function bindMessageQueueRecovery({
 
   return {
     run,
-    /** Somebody wants something sent: the next failure begins with a short pause again. */
+    /** Called when the user wants something sent: the next failure begins with a short pause again. */
     endPause,
 
-    /** The server has taken one more piece of a large file: a line that breaks now is a new trouble. */
+    /**
+     * Called when the server has taken one more piece of a large file: the next failure begins with a short pause
+     * again.
+     */
     moveOn(): void {
       pauseMs = shortestPauseMs;
     },
 
-    /** How a run or an upload has ended, whoever has asked for it. */
+    /** Called with the outcome of each run and upload. */
     follow({ error, isReached }: Pick<SyncChange, "error" | "isReached">): void {
-      // one that had nothing to send says nothing about the server
+      // a run that had nothing to send says nothing about the server
       if (error === undefined && isReached) endPause();
-      // a text and a file that fail together are one trouble
+      // a text and a file that fail together cause one pause
       if (error === undefined || !isReached || pause !== undefined || life.ended) return;
       pause = setTimeout(() => {
         pause = undefined;

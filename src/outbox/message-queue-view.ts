@@ -6,7 +6,7 @@ import { isCurrentIdentity } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
 import { isSameChat, type QueuedMessage, type QueueStatus } from "./queued-message";
 
-/** Waiting messages as the open conversation shows them, with their attachments played from this device. */
+/** The waiting messages as the open conversation shows them, with the attachments from this device. */
 
 export interface QueuedMessageRow {
   id: string;
@@ -18,11 +18,11 @@ export interface QueuedMessageRow {
   media_mime: string;
   media_name: string;
   queued: true;
-  /** "storing": the queue is just taking it, and knows nothing of it yet. */
+  /** "storing" while the message is being written to the queue. */
   queueStatus: QueueStatus | "storing";
-  /** Page-local address of the stored attachment. */
+  /** The page's own address of the stored attachment. */
   localUrl: string | null;
-  /** Its file goes up piece by piece, and is never whole in the page. */
+  /** Set for a large file, which is uploaded piece by piece and never whole in the page. */
   largeAttachment?: true;
   fileBytes?: number;
 }
@@ -38,13 +38,16 @@ interface ShownMessage {
 export interface QueueViewRequest extends ChatAddress {
   owner: string;
   entries: readonly QueuedMessage[];
-  /** What the server has given of this conversation. */
+  /** The messages of this conversation that the server has given. */
   messages: readonly ShownMessage[];
-  /** Where the page has the files of its own messages already, by message. */
+  /** The addresses of files that the page has opened already, by message. */
   files?: ReadonlyMap<string, string>;
 }
 
-/** The server's copy shows the message as well, unless it is being taken back or is played from here. */
+/**
+ * Whether a queued message needs a row of its own. If the server's copy is shown, it doesn't, unless it is being
+ * cancelled or its file is played from here.
+ */
 function needsRow(entry: QueuedMessage, copy: ShownMessage | undefined): boolean {
   if (!copy || entry.status === "cancel_requested" || entry.status === "cancelled") return true;
   const hasFile = entry.blobPath !== null || entry.legacy === true;
@@ -84,10 +87,10 @@ export function createMessageQueueView({
   }
 
   return {
-    /** Lets go of the addresses: the conversation or the account is another one, or the page goes. */
+    /** Releases the addresses of the files: to be called when the conversation, the account or the page is left. */
     clear,
 
-    /** Gives no rows when the conversation or the account changed meanwhile. */
+    /** The rows to show; none when the conversation or the account has changed meanwhile. */
     async read({ owner, scope, target, entries, messages, files }: QueueViewRequest): Promise<QueuedMessageRow[]> {
       const place = JSON.stringify([owner, scope, target]);
       if (place !== shown) clear();
@@ -108,7 +111,7 @@ export function createMessageQueueView({
           if (file instanceof Blob) urls.set(entry.id, URL.createObjectURL(file));
         }
         const localUrl = files?.get(entry.id) ?? urls.get(entry.id) ?? null;
-        // the server has a large file before it has the message that shows it
+        // a large file is on the server before its message is, and can't be shown from there yet
         const media = entry.externalFile && !localUrl ? null : entry.media;
         rows.push({
           id: entry.id,

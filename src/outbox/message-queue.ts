@@ -31,16 +31,16 @@ import { createUploadPauses } from "./upload-pauses";
 import { createWaitingFiles } from "./waiting-files";
 
 /**
- * Outgoing messages of an account, on the device until the server has them for certain. Each gets its id once, here; the
- * server knows a repeat by it. Page and service worker work on the same list.
+ * Keeps the outgoing messages of an account on the device until the server has confirmed them. Each gets its id here,
+ * once, so that the server recognises a repeat. Page and service worker share the list.
  */
 
 export interface MessageQueueOptions extends LargeFileHooks {
   store?: DeviceStore;
   makeId?: () => string;
-  /** Keeps two windows from sending at once. Without locks the ids alone keep a message from arriving twice. */
+  /** Prevents two windows from sending at once. Without locks only the ids prevent doubles. */
   locks?: Pick<LockManager, "request">;
-  /** ms */
+  /** The time in ms. */
   now?: () => number;
 }
 
@@ -60,7 +60,10 @@ const mostAttempts = 4;
 
 const queueFull = () => new Error("Очередь заполнена. Дождитесь синхронизации.");
 
-/** The large file belongs to this very message. Gives what proves for each try that it is still whole; null without one. */
+/**
+ * Checks that a large file belongs to this message. Answers the guards under which it is still whole; null without such
+ * a file.
+ */
 async function checkLargeFile(message: OutgoingMessage, { attachmentRevision, revision }: CheckedMessage) {
   const { owner, scope, target, externalFile, commitGuards } = message;
   if (!externalFile) return null;
@@ -83,7 +86,10 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
   const readReceipt = async (owner: string, message: Parameters<typeof receiptPath>[1]) =>
     readProof((await store.loadSnapshot(owner, await receiptPath(owner, message)))?.value);
 
-  /** Stores the message; resolves when nothing can lose it any more. A revision that is known already is not new. */
+  /**
+   * Stores the message, and resolves when it is safe. For a revision that is known already it answers the existing
+   * entry.
+   */
   async function enqueue(message: OutgoingMessage): Promise<QueuedMessage | MessageReceiptProof> {
     const checked = checkOutgoing(message);
     const { owner, file } = message;
@@ -121,19 +127,19 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
     let stored: QueuedMessage | undefined;
     try {
       let entries = takeGuards ? null : await list.update(owner, epoch, add);
-      // another large file that was stored at the same moment costs a new try
+      // the guards fail when another large file is stored at the same moment: then it tries again
       for (let count = 0; takeGuards && !entries && count < mostAttempts; count += 1)
         entries = await list.update(owner, epoch, add, await takeGuards());
       stored = existingEntry(entries ?? [], checked);
       if (!stored) throw new Error("Не удалось сохранить отправку на устройстве");
       return stored;
     } finally {
-      // another window was faster, or the message was refused: nothing refers to these bytes
+      // another window was faster, or the message was refused: no entry needs these bytes
       if (blobPath && stored?.blobPath !== blobPath) await store.removeSnapshot(owner, blobPath, epoch).catch(unheard);
     }
   }
 
-  /** Takes over the single send that an earlier version kept, with its id: it may have arrived. */
+  /** Takes over a send of an earlier version under its old id, since it may have arrived. */
   async function adoptLegacy({ owner, scope, target, legacy, ...more }: LegacyAdoption) {
     if (legacy.status !== "pending") return null;
     const { id, body, revision, media = null } = legacy;
@@ -176,16 +182,16 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
   }
 
   /**
-   * Deletes attachments that no message refers to: the app ended before the message was written, or before the bytes
-   * went after it. What another window is writing right now has no message yet either, but is young.
+   * Deletes attachments without a message, which a killed page has left. Young ones stay: another window may be just
+   * writing their message.
    */
   async function removeLostFiles(owner: string): Promise<void> {
     const epoch = await store.offlineEpoch();
     const paths = await store.listSnapshots(owner, blobPathOf(""));
     const record = paths.length > 0 && (await store.loadSnapshot(owner, queuePath));
-    // without a list nobody knows
+    // without the list nobody can tell which files are needed
     if (!record) return;
-    // as text, because entries of another release have files too
+    // the list is searched as text, because it may hold entries of another release that this one can't read
     const list = JSON.stringify(record.value);
     for (const path of paths.filter((one) => !list.includes(one))) {
       const file = await store.loadSnapshot(owner, path);
@@ -206,14 +212,14 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
     nextFile: files.next,
     bringUpFile: files.bringUp,
     removeLostFiles,
-    /** A person wants everything tried now. */
+    /** Called when the user wants everything tried now. */
     endUploadPauses: pauses.end,
     historyReady: departure.historyReady,
     forget: departure.forget,
 
     /**
-     * Also a message that has arrived can be taken back: the server then deletes it for everybody. `seen` is the message
-     * as the user saw it waiting: it may have been sent and forgotten while he thought about it.
+     * Notes that a message is to be cancelled. One that has arrived is then deleted for everybody. `seen` is the
+     * message as the user saw it: it may have been sent, and have left the queue, while they were deciding.
      */
     async requestCancel(owner: string, id: string, epoch: number, seen?: QueuedMessage): Promise<QueuedMessage> {
       await needIdentity(store, { owner, epoch });
@@ -238,7 +244,7 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
       return entries?.some((entry) => entry.id === id && entry.status === "cancelled") ?? false;
     },
 
-    /** The cancellation is certain, whether the message is still here or only its proof. */
+    /** Whether the server has confirmed the cancellation of this message. */
     async cancellationConfirmed(owner: string, entry: QueuedMessage, epoch: number): Promise<boolean> {
       if (!(await isCurrentIdentity(store, { owner, epoch }))) return false;
       const entries = await list.read(owner);

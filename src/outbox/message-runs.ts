@@ -7,9 +7,9 @@ import type { Delivery, DrainResult } from "./queue-drain";
 /** The end of a run, or of an upload that failed. */
 export interface RunOutcome {
   result: DrainResult;
-  /** Undefined when all went well. */
+  /** The error that ended the run; undefined when all went well. */
   error: unknown;
-  /** The server had named this account before the error: it is there, and takes no message. */
+  /** Whether the server had named this account before the error: then it can be reached, but takes no message. */
   isReached: boolean;
 }
 
@@ -19,30 +19,30 @@ export interface MessageRunsOptions {
   owner: string;
   queue: Pick<MessageQueue, "read" | "canSend" | "drain" | "nextFile" | "bringUpFile">;
   createTransport: () => MessageTransport;
-  /** Heard before anybody who waits for the run. */
+  /** Called before those who wait for the run go on. */
   onEnd: (outcome: RunOutcome) => Promise<unknown>;
 }
 
-/** While a file fills a slow line for minutes: what others write meanwhile, and what has failed beside it, goes then. */
+/** How often messages are tried while a long upload runs: new ones from other windows, and those that have failed. */
 const besideMs = 10_000;
 
 const nothing: DrainResult = { sent: 0, pending: 0 };
 
 /**
- * How the waiting messages of one account leave: what can go at once in short runs, and beside them the files, one small
- * and one large at a time. Each try begins by asking the server who is signed in: after a broken write the service worker
- * lets nothing out until a read has come through.
+ * Sends the waiting messages of one account in short runs, and uploads files beside them, one small and one large at a
+ * time. Each try begins by asking the server who is signed in: after a failed write the service worker blocks all
+ * others until a read has succeeded.
  */
 export function createMessageRuns({ owner, queue, createTransport, onEnd }: MessageRunsOptions) {
   let sent = 0;
   let isSending = false;
   let last: RunOutcome = { result: nothing, error: undefined, isReached: false };
-  /** The server has just taken a file of this account: its message need not ask who is signed in. */
+  /** The transport with which a file was just uploaded. Its message uses it, too, and needn't ask who is signed in. */
   let proven: MessageTransport | null = null;
 
-  const tell = (outcome: RunOutcome) => onEnd(outcome).catch(unheard);
+  const tellEnd = (outcome: RunOutcome) => onEnd(outcome).catch(unheard);
 
-  async function run(): Promise<RunOutcome> {
+  async function sendOnce(): Promise<RunOutcome> {
     let isReached = false;
     try {
       const entries = await queue.read(owner);
@@ -57,16 +57,16 @@ export function createMessageRuns({ owner, queue, createTransport, onEnd }: Mess
     }
   }
 
-  /** Sends what can go. A call during a run asks for one more after it. */
+  /** Sends the messages that can go. A call during a run causes one more run after it. */
   const send = createRounds(async () => {
     isSending = true;
-    last = await run();
+    last = await sendOnce();
     sent += last.result.sent;
-    await tell(last);
+    await tellEnd(last);
     isSending = false;
   });
 
-  /** Brings up one file after another: side by side they would all come late. Each is tried once. */
+  /** Uploads one file after another, since side by side all of them would arrive late. Each is tried once. */
   async function bringUpFiles(isLarge: boolean): Promise<void> {
     const transport = createTransport();
     const tried = new Set<string>();
@@ -81,10 +81,10 @@ export function createMessageRuns({ owner, queue, createTransport, onEnd }: Mess
         isReached ||= await transport.verify();
         await queue.bringUpFile(owner, entry, transport);
         proven = transport;
-        // the next file need not wait for the message of this one
+        // the next upload doesn't wait until the message of this file is sent
         sending = send();
       } catch (error) {
-        await tell({ result: nothing, error, isReached });
+        await tellEnd({ result: nothing, error, isReached });
         if (!holdsConversation(error)) throw error;
         failures.push(error);
       }
@@ -93,7 +93,10 @@ export function createMessageRuns({ owner, queue, createTransport, onEnd }: Mess
     if (failures.length > 0) throw failures[0];
   }
 
-  /** Whoever comes while files are on their way waits with the others: their failure is no reason to begin anew at once. */
+  /**
+   * Makes a function that uploads files. Calls during a run share its outcome: after a failure it isn't repeated at
+   * once.
+   */
   function createFiles(isLarge: boolean): () => Promise<void> {
     let running: Promise<void> | undefined;
     return async () => {
@@ -108,19 +111,19 @@ export function createMessageRuns({ owner, queue, createTransport, onEnd }: Mess
   return {
     isSending: () => isSending,
 
-    /** Resolves when what can go at once has gone; the files follow by themselves. */
+    /** Resolves when the messages that can go at once are sent. The uploads go on. */
     async send(): Promise<void> {
       for (const bringUp of files) bringUp().catch(unheard);
       await send();
     },
 
-    /** Resolves when nothing is on its way any more. `sent`: by whomever meanwhile. */
+    /** Resolves when everything was tried. `sent` counts all messages that were sent meanwhile. */
     async sync(): Promise<DrainResult> {
       const before = sent;
       const beside = setInterval(send, besideMs);
       const [, ...uploads] = await Promise.allSettled([send(), ...files.map((bringUp) => bringUp())]);
       clearInterval(beside);
-      // a message that failed beside a file may have gone after it
+      // only the last run counts: a message that failed earlier may have been sent since
       if (last.error !== undefined) throw last.error;
       for (const upload of uploads) if (upload.status === "rejected") throw upload.reason;
       return { ...last.result, sent: sent - before };

@@ -32,13 +32,13 @@ export async function uploadedDraft(
 }
 
 /**
- * Lets go of messages whose outcome can be seen on this device: their drafts are cleared, then proofs take their places.
- * One conversation's trouble stays its own.
+ * Removes messages from the queue whose outcome the device can show: first their drafts are cleared, then proofs
+ * replace them. A failure in one conversation doesn't stop the others.
  */
 export function createMessageSettling(options: MessageSettlingOptions) {
   const { store, queue, legacy, drafts, attachments, onCancelled } = options;
 
-  /** Clears what of these messages of one conversation could still stand in the composer. */
+  /** Clears the drafts and attachments of these messages from the composer of their conversation. */
   async function clearDrafts(owner: string, epoch: number, entries: readonly QueuedMessage[]): Promise<void> {
     const [first] = entries;
     if (!first) return;

@@ -8,7 +8,7 @@ import type { OutgoingMessage } from "./outgoing-message";
 import type { QueuedMessage } from "./queued-message";
 import { createQueuedMessageTransport } from "./queued-message-transport";
 
-/** What tests need to send from a device whose network and server misbehave. The app never loads this file. */
+/** A device and a server for tests, whose network fails on demand. The app never loads this file. */
 
 export const queuedMessage = (more: Partial<QueuedMessage> = {}): QueuedMessage => ({
   id: "m1",
@@ -39,7 +39,7 @@ interface ServerMessage {
   deleted: 0 | 1;
 }
 
-/** "lost": done, but the answer never comes. "down": the server does not hear it. */
+/** "lost": the server does it, but its answer is lost. "down": the call doesn't reach the server. */
 type Trouble = "lost" | "down" | { status: number } | (() => unknown);
 
 const json = (data: unknown, status = 200, headers?: HeadersInit) => Response.json(data, { status, headers });
@@ -47,7 +47,7 @@ const json = (data: unknown, status = 200, headers?: HeadersInit) => Response.js
 const abortOf = (signal: AbortSignal | null | undefined) =>
   new Promise<void>((resolve) => signal?.addEventListener("abort", () => resolve()));
 
-/** A server that knows a repeat by its id, as the real one does. */
+/** A server that recognises a repeat by its id, as the real one does. */
 export function createTestServer(owner: string) {
   const messages = new Map<string, ServerMessage>();
   const files = new Map<string, Blob>();
@@ -58,7 +58,7 @@ export function createTestServer(owner: string) {
     replies: true,
     messages,
     files,
-    /** "METHOD path", in their order. */
+    /** The calls as "METHOD path", in their order. */
     calls: [] as string[],
     headers: new Headers(),
     /** ms; each call takes 100 */
@@ -70,7 +70,7 @@ export function createTestServer(owner: string) {
       troubles.push({ path, trouble, isMeant: (body) => body.includes(text) });
     },
 
-    /** Every such call, until the function that this gives is called. */
+    /** Makes every such call fail until the returned function is called. */
     always(path: string, trouble: Trouble, text = ""): () => void {
       const lasting = { path, trouble, isMeant: (body: string) => body.includes(text), isLasting: true };
       troubles.push(lasting);
@@ -124,7 +124,7 @@ export function createTestServer(owner: string) {
           sender: owner,
           scope,
           target,
-          // as UTF-8 can hold it
+          // UTF-8 replaces half an emoji by another character
           body: new TextDecoder().decode(new TextEncoder().encode(text)),
           media,
           reply_to: replyTo,

@@ -21,9 +21,9 @@ export interface OutboxOptions
   extends Pick<QueuedMessageDialogsOptions, "getOwner" | "getChat" | "notice" | "modal" | "cancelLarge"> {
   /** Loads the open conversation anew; nothing happens without one. */
   refreshMessages: () => Promise<void>;
-  /** Reads its waiting messages anew. */
+  /** Reads the waiting messages of the open conversation anew. */
   refreshQueuedMessages: () => Promise<void>;
-  /** It tells `onChange` of this outbox. */
+  /** The controller, which reports its changes to `onChange`. */
   controller: MessageQueueController;
   store?: DeviceStore;
 }
@@ -43,7 +43,7 @@ export function createOutbox(options: OutboxOptions) {
   });
   let recovery: MessageQueueRecovery | null = null;
 
-  /** What the page shows of the queue, after whatever happened to it. */
+  /** Draws anew what the page shows of the queue. */
   function refresh(): void {
     const owner = getOwner();
     if (owner) takenBack.check(owner).catch(unheard);
@@ -86,8 +86,8 @@ export function createOutbox(options: OutboxOptions) {
   const findStatus = () => document.querySelector<HTMLElement>("#syncStatus");
 
   /**
-   * In the open conversation, when something waits there: another one's trouble is none of it. `data-trouble` outlives
-   * what the history writes into the line.
+   * Tells in the open conversation why its messages wait. `data-trouble` keeps the text when the history writes into
+   * the same line.
    */
   async function tellTrouble({ owner, error }: { owner: string; error?: unknown }): Promise<void> {
     const waiting = await readWaiting(owner).catch(orElse([]));
@@ -98,11 +98,14 @@ export function createOutbox(options: OutboxOptions) {
     line.textContent = line.dataset.trouble;
   }
 
-  /** `explicit`: the user has asked. Everything is tried, files too, and he reads in a toast why it failed. */
+  /**
+   * Sends the waiting messages. If the user has asked (`explicit`), files are tried, too, and a toast tells of a
+   * failure.
+   */
   async function syncQueuedMessages(explicit = false): Promise<void> {
     const owner = getOwner();
     if (!owner) return;
-    // how it ends is told as a change
+    // the outcome is reported as a change
     if (!explicit) return controller.send(owner);
     recovery?.endPause();
     controller.queue.endUploadPauses();
@@ -114,7 +117,7 @@ export function createOutbox(options: OutboxOptions) {
     }
   }
 
-  /** They come behind the first screen. */
+  /** Loads the code of the dialogs, which the first screen doesn't need. */
   async function loadDialogs() {
     const { createQueuedMessageDialogs } = await onDemand(import("./queued-message-dialogs"));
     return createQueuedMessageDialogs({
@@ -144,19 +147,19 @@ export function createOutbox(options: OutboxOptions) {
 
   return {
     onChange,
-    /** A large file is on its way. */
+    /** Shows how far the upload of a large file is. */
     showProgress: (report: UploadProgress) => void progress.paintLargeAttachmentProgress(report).catch(unheard),
     scheduleQueuedBackground,
     syncQueuedMessages,
 
-    /** A message was queued past the conversation screen: it is shown there, and goes out. */
+    /** Shows and sends a message that was queued by another screen than the conversation. */
     sendNow(): void {
       refresh();
       void scheduleQueuedBackground();
       void syncQueuedMessages(true);
     },
 
-    /** What the conversation screen needs. */
+    /** The functions for the conversation screen. */
     conversation: {
       enqueue: controller.enqueue,
       reconcile: controller.reconcile,
@@ -169,10 +172,10 @@ export function createOutbox(options: OutboxOptions) {
       queuedMedia: queuedMediaHtml,
     },
 
-    /** What the server still has to hear of, in all conversations. */
+    /** Reads the messages of all conversations that the server doesn't have yet. */
     readWaiting,
 
-    /** Buttons of the page, by their data attribute. */
+    /** The actions of buttons, by their data attribute. */
     actions: {
       queueRetry: (_: string, button: HTMLButtonElement) => retry(button),
       queueCancel: async (id: string) => (await loadDialogs()).cancelQueuedMessage(id),
@@ -202,13 +205,13 @@ export function createOutbox(options: OutboxOptions) {
         });
       }
       return {
-        /** The account is known: what an earlier page left behind goes out now. */
+        /** Sends what an earlier page has left in the queue. To be called when the account is known. */
         resume(): void {
           void scheduleQueuedBackground();
           void bound.run();
           const owner = getOwner();
           if (owner) controller.queue.removeLostFiles(owner).catch(unheard);
-          // who loses the network a moment later can take back what he has written all the same
+          // the dialogs are loaded early, so that a message can be cancelled without a network, too
           setTimeout(() => loadDialogs().catch(unheard), 1000);
         },
         stop: life.end,

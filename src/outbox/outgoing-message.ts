@@ -8,7 +8,7 @@ import type { SnapshotGuard } from "../store/offline-store";
 import { type ExternalFileMetadata, externalFileMetadata } from "./large-file-binding";
 import { isSameChat, type QueuedMessage } from "./queued-message";
 
-/** A message on its way into the queue: checked, and compared with what already waits there. */
+/** Checks a message before it enters the queue, and finds an entry that already has it. */
 
 export interface OutgoingMessage {
   owner: string;
@@ -16,19 +16,19 @@ export interface OutgoingMessage {
   epoch?: number;
   scope: ChatScope;
   target: string;
-  /** What the chat list calls the conversation: it may drop it while the message waits. */
+  /** The name of the conversation. The chat list may lose the conversation while the message waits. */
   chatName?: string;
   body: string;
   revision: string;
-  /** Its id from now on, unless the queue knows the revision already; made there when absent. */
+  /** The id of the message, unless the queue knows the revision already. The queue makes one when this is absent. */
   id?: string;
   media?: string | null;
   file?: Blob | null;
   attachmentRevision?: string | null;
   replyTo?: string | null;
-  /** A large file, which is uploaded in parts; never together with `file` or `media`. */
+  /** A large file, which is uploaded in parts. It excludes `file` and `media`. */
   externalFile?: ExternalFileMetadata | null;
-  /** For each try: the records of the large file, which must be unchanged when the message is written. */
+  /** Gives the records of the large file that must be unchanged when the message is written. Called for each try. */
   commitGuards?: () => Promise<readonly SnapshotGuard[]>;
 }
 
@@ -50,7 +50,7 @@ const isText = (value: unknown, most: number): value is string =>
   typeof value === "string" && value.length > 0 && value.length <= most;
 const isTextOrNull = (value: unknown, most: number) => value === null || isText(value, most);
 
-/** Refuses with a sentence for the user. */
+/** Checks the message, and fails with a sentence for the user. */
 export function checkOutgoing(message: OutgoingMessage): CheckedMessage {
   const {
     scope,
@@ -75,7 +75,7 @@ export function checkOutgoing(message: OutgoingMessage): CheckedMessage {
   if (replyTo !== null && !isId(replyTo)) throw new Error("Некорректное исходное сообщение ответа");
   const externalFile = message.externalFile && externalFileMetadata(message.externalFile);
   if (externalFile && (file || media)) throw new Error("Выберите один источник вложения");
-  // the server would store half an emoji as another character, and its message would never pass for this one
+  // the server replaces half an emoji by another character, and then its message would never count as this one
   const body = cutText(message.body, longestMessage).trim();
   if (!body && !file && !media && !externalFile) throw new Error("Добавьте текст или вложение");
   const checked = { scope, target, chatName, revision, body, media, attachmentRevision, replyTo };
@@ -88,8 +88,8 @@ export const messageChanged = () => new Error("Сообщение изменил
 export const sourceChanged = () => new Error("Исходное сообщение изменилось. Подготовьте новую отправку.");
 
 /**
- * The entry that already carries this revision. What was accepted or cancelled once answers every later try, unless that
- * one has another file or says something else, which would be lost.
+ * The entry that already has this revision. It answers every later try, too. A later try with another text or file
+ * fails, because that text or file would be lost.
  */
 export function existingEntry(entries: readonly QueuedMessage[], message: CheckedMessage): QueuedMessage | undefined {
   const entry = entries.find((other) => isSameChat(other, message) && other.revision === message.revision);

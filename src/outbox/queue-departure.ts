@@ -10,16 +10,18 @@ import { isSameChat, type MessageReceiptProof, type QueuedMessage, receiptPath }
 import type { DeviceStore, StoredList } from "./stored-list";
 
 /**
- * How messages leave the queue. A sent one stays until the history on this device shows it, with its attachment. Then a
- * small proof takes its place, written first: a crash between the two steps costs a repeat, never the knowledge that
+ * Removes settled messages from the queue. A sent one stays until the history on this device shows it, with its
+ * attachment. Then a small proof replaces it. The proof is written first, so that even after a crash it is known that
  * this revision was sent.
  */
 
-/** What a large file needs, which is kept in parts elsewhere. Without them such a message stays. */
+/**
+ * Steps for large files, which are kept in parts elsewhere. Without these functions a message with such a file stays.
+ */
 export interface LargeFileHooks {
-  /** From now on the file can be read from the device through its message, which the server has. */
+  /** Makes the file readable through its message in the history. Answers false when that isn't possible yet. */
   largeHistoryReady?: (owner: string, epoch: number, entry: QueuedMessage) => Promise<boolean>;
-  /** The queue's hold on the file is released under the proof. */
+  /** Releases the queue's reference to the file. The proof at `proofPath` must exist. */
   releaseLargeReceipt?: (owner: string, epoch: number, entry: QueuedMessage, proofPath: string) => Promise<boolean>;
 }
 
@@ -33,7 +35,7 @@ export function conversationsOf(entries: readonly QueuedMessage[]): QueuedMessag
   return groups;
 }
 
-/** Where the device keeps a page of this conversation; null when the path names no such page. */
+/** The key of a saved history page; null when the path names no page of this conversation. */
 function historyKey({ scope, target }: ChatAddress, path: string): string | null {
   const [name, fields] = path.split("?");
   const query = new URLSearchParams(fields);
@@ -47,7 +49,7 @@ const firstPage = ({ scope, target }: ChatAddress) => `/api/thread?${new URLSear
 const fileKey = ({ scope, target, id }: QueuedMessage) =>
   offlineCacheKey(`/api/chat-file?${new URLSearchParams({ scope, target, message: id })}`);
 
-/** The server's copy says the same; after an edit or a deletion its text is its own affair. */
+/** Whether the server's message is a copy of this entry. After an edit or a deletion its text may differ. */
 function isCopy(message: Record<string, unknown> | undefined, entry: QueuedMessage): boolean {
   if (!message || (message.reply_to ?? null) !== entry.replyTo) return false;
   if (message.deleted || message.edited) return true;
@@ -60,17 +62,17 @@ interface HistoryPage extends Record<string, unknown> {
 
 const isPage = (value: unknown): value is HistoryPage => isRecord(value) && Array.isArray(value.messages);
 
-/** Where the server has a message that it was sent: in the conversation, or already hidden, deleted or expired. */
+/** Where a sent message is now: in the conversation, or already hidden, deleted or expired. */
 type Place = "there" | "gone" | "unknown";
 
-/** The page has the place where this message would stand. */
+/** Whether the page of history reaches back to the time of this message, and would show it. */
 function reachesBackTo({ created }: QueuedMessage, { nextCursor, window, messages }: HistoryPage): boolean {
   const isFromStart = isRecord(window) ? window.atOldest === true : !nextCursor;
   const [first] = messages;
   return isFromStart || (isRecord(first) && Number(first.created) < created);
 }
 
-/** Messages of this conversation disappear, and this one has had its time. */
+/** Whether this message has expired, in a conversation with disappearing messages. */
 const hasExpired = ({ sentAt = Number.NaN }: QueuedMessage, { ttl }: HistoryPage): boolean =>
   typeof ttl === "number" && ttl > 0 && sentAt + ttl <= Date.now();
 
@@ -80,7 +82,10 @@ interface Editable {
   file: AttachmentDraftRecord | null;
 }
 
-/** While its own draft can come back, a message stays: together they show that it was sent. */
+/**
+ * Whether the draft of this message can still return to the composer. Until then the message stays, as it shows that
+ * the draft was sent.
+ */
 function isEditable(entry: QueuedMessage, { older, text, file }: Editable): boolean {
   const isCancelled = entry.status === "cancelled";
   if (entry.legacy && isRecord(older) && older.status === "pending" && (isCancelled || older.id === entry.id))
@@ -100,7 +105,7 @@ export function createQueueDeparture(
   const load = async (owner: string, path: string): Promise<unknown> =>
     (await store.loadSnapshot(owner, path))?.value ?? null;
 
-  /** The bytes that were sent become the device copy: nobody has to fetch them back. */
+  /** Keeps the sent bytes as the saved copy of the attachment, so that they needn't be downloaded. */
   async function keepFile(owner: string, epoch: number, entry: QueuedMessage): Promise<boolean> {
     const path = fileKey(entry);
     if ((await load(owner, path)) instanceof Blob) return true;
@@ -111,8 +116,8 @@ export function createQueueDeparture(
   }
 
   /**
-   * Those of one conversation's sent messages, given in their order, whose outcome its saved history shows. One that is
-   * there leaves with its file at hand; nobody needs the file of one that is gone.
+   * Answers which sent messages of one conversation may leave, because the saved history shows their outcome. `entries`
+   * are in their order. The file of a message that is still there is kept first.
    */
   async function historyReady(
     owner: string,
@@ -134,7 +139,7 @@ export function createQueueDeparture(
       const message = messages.get(entry.id);
       if (message && !isCopy(message, entry)) return "unknown";
       if (message) return message.media === entry.deliveredMedia && !message.deleted ? "there" : "gone";
-      // what arrived before another one stands further up, unless the page has its place
+      // a message that was sent before a shown one is further up, unless the page reaches back so far
       if (index < lastShown) return reachesBackTo(entry, page) ? "gone" : "there";
       const isGone = hasExpired(entry, page) || (await isMessageGone(store, { owner, epoch, ...entry }, entry.id));
       return isGone ? "gone" : "unknown";
@@ -151,7 +156,7 @@ export function createQueueDeparture(
     return (await isCurrentIdentity(store, { owner, epoch })) ? ready : [];
   }
 
-  /** What could still be edited and sent again in this conversation. */
+  /** The drafts of this conversation that could still be edited and sent again. */
   async function readEditable(owner: string, address: ChatAddress): Promise<Editable> {
     const { scope, target } = address;
     const paths = [`pending-send/${scope}/${target}`, `draft/${scope}/${target}`, attachmentDraftPath(address)];
@@ -179,7 +184,7 @@ export function createQueueDeparture(
       if (isEditable(entry, editable)) continue;
       if (await prove(owner, epoch, entry)) proven.set(entry.id, entry);
     }
-    // one that is being cancelled since then stays
+    // a message whose cancellation has begun since then stays
     const isDone = (entry: QueuedMessage) => proven.get(entry.id)?.status === entry.status;
     const left = await list.update(owner, epoch, (all) =>
       all.some(isDone) ? all.filter((entry) => !isDone(entry)) : undefined,

@@ -7,7 +7,7 @@ import { isSameChat, type QueuedMessage } from "./queued-message";
 import { changeEach, type DeviceStore, type StoredList } from "./stored-list";
 import type { WaitingFiles } from "./waiting-files";
 
-/** What reaches the server. Each of them resolves only when the server itself has confirmed. */
+/** The requests of a run. Each resolves only when the server itself has confirmed it. */
 export interface Delivery extends AttachmentUploads {
   send: (entry: QueuedMessage) => Promise<{ cancelled: boolean }>;
   cancel: (entry: QueuedMessage) => Promise<unknown>;
@@ -15,13 +15,13 @@ export interface Delivery extends AttachmentUploads {
 
 export interface DrainResult {
   sent: number;
-  /** Messages that still wait. */
+  /** How many messages still wait. */
   pending: number;
 }
 
 /**
- * The list is read again before a message when it is older than this. On a fast line many messages share one reading;
- * a cancellation in another window that is younger crosses its message on the way, and the server takes it back.
+ * The list is read again before a message when the last reading is older than this. So many messages share one reading
+ * on a fast line. A message that another window has cancelled since is still sent, and the server deletes it again.
  */
 const freshMs = 100;
 
@@ -33,12 +33,12 @@ export interface QueueDrainOptions {
 }
 
 /**
- * Sends what can go, in order, cancellations first. A message that waits for its file keeps its conversation waiting, and
- * no other. What is wrong with one message holds up its conversation alone; what is wrong with the network, the server or
- * the account ends the run. Nothing is lost either way: the next run goes on.
+ * Sends messages in their order, cancellations first. A message that waits for its file, or that the server refuses,
+ * holds up only its own conversation. A failure of the network, the server or the account ends the run, and the next
+ * run goes on from there.
  */
 export function createQueueDrain({ store, list, locks, files }: QueueDrainOptions) {
-  /** `held`: conversations that wait. */
+  /** The next message to send. `held` are the conversations that have to wait. */
   function choose(entries: readonly QueuedMessage[], held: readonly ChatAddress[] = []): QueuedMessage | undefined {
     const closed = [...held];
     const isFree = (entry: QueuedMessage) => !closed.some((other) => isSameChat(other, entry));
@@ -85,14 +85,14 @@ export function createQueueDrain({ store, list, locks, files }: QueueDrainOption
       else accepted.add(entry.id);
     }
 
-    /** Fails when the run can't go on. */
+    /** Sends or cancels one message. Fails only when the whole run can't go on. */
     async function attempt(entry: QueuedMessage): Promise<void> {
       try {
         await deliver(entry);
       } catch (error) {
         files.doubt(entry);
         const entries = await readNow();
-        // a message that was taken back meanwhile can't fail any more
+        // the failure doesn't count when the message was cancelled meanwhile
         if (entries && entries.find(({ id }) => id === entry.id)?.status !== entry.status) return;
         if (!entries || !holdsConversation(error)) throw error;
         held.push({ entry, error });
@@ -101,7 +101,7 @@ export function createQueueDrain({ store, list, locks, files }: QueueDrainOption
 
     if (!(await isCurrentIdentity(store, { owner, epoch }))) return { sent: 0, pending: 0 };
     try {
-      // the first reading is new: another window may have sent while this run waited for its turn
+      // the first reading is always new: another window may have sent messages while this run waited for the lock
       for (let entries = await readNow(); entries; entries = await readNow(freshMs)) {
         const waiting = entries.filter(({ id, status }) => status !== "pending" || !accepted.has(id));
         const entry = choose(
@@ -120,13 +120,13 @@ export function createQueueDrain({ store, list, locks, files }: QueueDrainOption
   }
 
   return {
-    /** One run for an account at a time, over all windows and the service worker. */
+    /** Runs once for an account. The lock lets only one window, or the service worker, send at a time. */
     async drain(owner: string, delivery: Pick<Delivery, "send" | "cancel">): Promise<DrainResult> {
       const work = () => run(owner, delivery);
       return locks ? locks.request(`quilba-message-drain-${owner}`, work) : work();
     },
 
-    /** False when all that waits needs its file first. */
+    /** Whether a message can be sent now; false when all of them wait for their files. */
     canSend: (entries: readonly QueuedMessage[]): boolean => choose(entries) !== undefined,
   };
 }

@@ -17,14 +17,14 @@ export interface QueuedMessageDialogsOptions {
   scheduleBackground: () => Promise<unknown>;
   /** Sends now and tells the user when it fails. */
   sync: () => Promise<void>;
-  /** Takes back a message with a large file, and frees its room. */
+  /** Cancels a message with a large file, and frees the space of the file. */
   cancelLarge: (owner: string, entry: QueuedMessage) => Promise<LargeOutcome>;
 }
 
 /** What has become of the file. */
 export interface LargeOutcome {
   cacheRemoved: boolean;
-  /** Something else needs it. */
+  /** Set when the file stays because something else needs it. */
   retainedForReferences?: true;
 }
 
@@ -34,11 +34,11 @@ function outcomeText({ cacheRemoved, retainedForReferences }: LargeOutcome): str
   return "Отправка отменена. Опубликованный файл ожидает штатной очистки";
 }
 
-/** Taking a waiting message back, and settling a send that an earlier version left behind. */
+/** The dialogs in which the user cancels a waiting message, or settles a send of an earlier version. */
 export function createQueuedMessageDialogs(options: QueuedMessageDialogsOptions) {
   const { controller, outbox, getOwner, getChat, notice, modal, scheduleBackground, sync, cancelLarge } = options;
 
-  /** Who asks, and where: an answer that comes later counts only there. */
+  /** Remembers account and conversation. What comes after a wait is shown only if both are still the same. */
   function captureChat() {
     const owner = getOwner();
     const chat = getChat();
@@ -67,7 +67,7 @@ export function createQueuedMessageDialogs(options: QueuedMessageDialogsOptions)
     };
   }
 
-  /** Stores the wish for each of these messages, and tells the server now if there is a way. */
+  /** Cancels these messages: stores the wish for each, then tells the server if it can be reached. */
   async function takeBack(owner: string, entries: readonly QueuedMessage[], close: () => void): Promise<void> {
     for (const entry of entries) await controller.cancel(owner, entry.id, entry);
     close();
@@ -79,7 +79,7 @@ export function createQueuedMessageDialogs(options: QueuedMessageDialogsOptions)
         else await controller.flushCancellation(owner, entry.id);
       }
     } catch (error) {
-      // without a connection the toast has said it all: the queue repeats the request
+      // without a connection the toast is enough: the queue repeats the request
       if (!holdsConversation(error)) return;
     }
     await sync();
@@ -99,7 +99,7 @@ export function createQueuedMessageDialogs(options: QueuedMessageDialogsOptions)
       onConfirm("confirmQueuedCancellation", isCurrent, (close) => takeBack(owner, [entry], close));
     },
 
-    /** What waits for a conversation that can't be opened any more. */
+    /** Shows the messages that wait for a conversation that can't be opened any more. */
     async showWaitingChat(target: string): Promise<void> {
       const owner = getOwner();
       if (!owner) return;

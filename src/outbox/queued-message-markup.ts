@@ -4,7 +4,7 @@ import { isStickerName } from "../kit/sticker-name";
 import { unnamedAttachment } from "../model/attachment-names";
 import type { QueuedMessageRow } from "./message-queue-view";
 
-/** What a bubble shows of a message that waits on this device. */
+/** The markup of a waiting message in its bubble. */
 
 type Status = QueuedMessageRow["queueStatus"];
 
@@ -30,7 +30,7 @@ type Controlled = Pick<QueuedMessageRow, "id"> & Partial<QueuedMessageRow>;
 const largeFile = ({ media_name: name, media_mime: mime = "", fileBytes = 0 }: Controlled): Markup =>
   html`<small data-icon="${mime.startsWith("video/") ? "video" : "file"}"><span dir="auto">${name || unnamedAttachment} <span>· ${mebibytes(fileBytes)}</span></span></small>`;
 
-/** `uploadLabel`: how far the large file of this message is. */
+/** The line with state and buttons. `uploadLabel` tells how far the large file of this message is. */
 export function queuedMessageControls(row: Controlled, uploadLabel: string | null = null): Markup {
   const { id, queueStatus: status = "pending", largeAttachment: isLarge } = row;
   const isWaiting = status === "storing" || status === "pending";
@@ -56,7 +56,7 @@ function player({ localUrl, media_mime: mime = "", media_name: name }: Partial<Q
 
 const isPlayed = ({ media_mime: mime = "" }: Partial<QueuedMessageRow>): boolean => /^(audio|video|image)\//.test(mime);
 
-/** The attachment, played from this device. A large one that can't be played is named below the text. */
+/** The attachment, shown from this device. Of a large one that can't be shown only the name stands below the text. */
 export const queuedMediaHtml = (row: Partial<QueuedMessageRow>): Markup | null =>
   row.largeAttachment && !isPlayed(row)
     ? null

@@ -10,8 +10,8 @@ import { HeldMessageError } from "./held-message";
 import type { QueuedMessage } from "./queued-message";
 
 /**
- * The network side of the queue, for one account and one run. Nothing counts as done that the server itself has not
- * confirmed, and nothing is repeated here: the queue decides when to try again.
+ * The requests of the queue, for one account and one run. Only what the server itself has confirmed counts as done.
+ * Nothing is repeated here: the queue decides when to try again.
  */
 
 export interface TransportOptions {
@@ -19,11 +19,14 @@ export interface TransportOptions {
   fetcher?: Fetcher;
   readTimeoutMs?: number;
   sendTimeoutMs?: number;
-  /** For an empty file. */
+  /** The time for an empty file. Larger ones get more. */
   uploadTimeoutMs?: number;
 }
 
-/** 128 kbit/s: a file that needs longer on a worse line would begin anew for ever. */
+/**
+ * The slowest line that an upload allows for, 128 kbit/s. With less time a file would start again for ever on such a
+ * line.
+ */
 const slowestBytesPerMs = 16;
 
 export type QueuedMessageTransport = ReturnType<typeof createQueuedMessageTransport>;
@@ -42,7 +45,7 @@ export function createQueuedMessageTransport({
   async function exchange(url: string, options: RequestInit, timeoutMs: number): Promise<Record<string, unknown>> {
     const request: RequestInit = { credentials: "same-origin", cache: "no-store", ...options };
     const { response, data } = await requestJson(url, request, { fetcher, timeoutMs }).catch((error: unknown) => {
-      // the browser's own words for a lost connection
+      // a TypeError is a lost connection, in the browser's own words
       throw error instanceof TypeError ? new Error(readFailed, { cause: error }) : error;
     });
     if (isSavedCopy(response)) throw new Error("Для отправки нужна связь с сервером");
@@ -52,9 +55,9 @@ export function createQueuedMessageTransport({
     throw new ApiError(text || "Отправка не подтверждена", response.status, textOf(reply.code));
   }
 
-  const read = (url: string) => exchange(url, { headers: networkFirst }, readTimeoutMs);
+  const readJson = (url: string) => exchange(url, { headers: networkFirst }, readTimeoutMs);
 
-  const write = (path: string, body: Record<string, unknown>) =>
+  const sendJson = (path: string, body: Record<string, unknown>) =>
     exchange(
       path,
       {
@@ -66,12 +69,12 @@ export function createQueuedMessageTransport({
     );
 
   async function askAccount(): Promise<true> {
-    const { id } = await read("/api/me");
+    const { id } = await readJson("/api/me");
     if (id !== owner) throw new Error("Аккаунт изменился. Очередь сохранена.");
     return true;
   }
 
-  /** Asks the server who is signed in. The answer holds for this run. */
+  /** Checks that this account is signed in. The server is asked once for this run. */
   async function verify(): Promise<true> {
     const asked = askAccount();
     account = asked;
@@ -84,12 +87,12 @@ export function createQueuedMessageTransport({
   }
   const verified = () => account ?? verify();
 
-  /** A server that doesn't know replies would send the answer without what it answers. */
+  /** Fails when the server doesn't know replies: it would send the message without the one that it answers. */
   async function checkReplies({ scope, target }: ChatAddress): Promise<void> {
     const query = String(new URLSearchParams({ scope, target }));
     if (answering.has(query)) return;
-    const { capabilities } = await read(`/api/thread?${query}`).catch((error: unknown) => {
-      // a page that comes too slowly is no reason to keep the other conversations waiting
+    const { capabilities } = await readJson(`/api/thread?${query}`).catch((error: unknown) => {
+      // a history that loads too slowly holds up only this conversation
       throw statusOf(error) ? error : new HeldMessageError(messageOf(error));
     });
     if (!isRecord(capabilities) || capabilities.replies !== 1)
@@ -124,18 +127,18 @@ export function createQueuedMessageTransport({
 
     async cancel({ scope, target, id }: QueuedMessage): Promise<void> {
       await verified();
-      const reply = await write("/api/message-cancel", { scope, target, id });
+      const reply = await sendJson("/api/message-cancel", { scope, target, id });
       if (reply.ok !== true || reply.cancelled !== true) throw new Error("Отмена не подтверждена сервером");
     },
 
-    /** `cancelled`: the server knows this id as taken back, and has shown the message to nobody. */
+    /** Sends a message. `cancelled` is true when the server knows this id as cancelled, and hasn't delivered it. */
     async send(entry: QueuedMessage): Promise<{ cancelled: boolean }> {
       await verified();
       const { scope, target, id, body, media, revision, replyTo } = entry;
       if (!isId(id) || (!body.trim() && !media))
         throw new HeldMessageError("Сообщение очереди повреждено. Отправка остановлена.");
       if (replyTo) await checkReplies(entry);
-      const reply = await write("/api/thread", {
+      const reply = await sendJson("/api/thread", {
         scope,
         target,
         id,

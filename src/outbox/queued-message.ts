@@ -5,41 +5,41 @@ import type { ChatAddress, ChatScope } from "../model/chat-address";
 import type { FileRecord } from "../store/kept-file";
 import { type ExternalFileMetadata, isExternalFile } from "./large-file-binding";
 
-/** What the device keeps of outgoing messages, and where. */
+/** The stored form of outgoing messages, and the paths of their records. */
 
 export type QueueStatus = "pending" | "cancel_requested" | "cancelled" | "sent";
 
 export interface QueuedMessage {
-  /** Made once, with the entry. Upload, send and cancellation carry it: the server knows a repeat by it. */
+  /** The id, made once. Upload, send and cancellation carry it, so that the server recognises a repeat. */
   id: string;
   scope: ChatScope;
   target: string;
-  /** The conversation as the chat list named it when the message was written. */
+  /** The name of the conversation when the message was written. */
   chatName?: string;
   body: string;
-  /** The draft that this message was written as: a conversation sends each revision once. */
+  /** The revision of the draft that became this message. A conversation sends each revision once. */
   revision: string;
-  /** What the server calls the attachment, once it has it. */
+  /** The server's name for the attachment, once it is uploaded. */
   media: string | null;
-  /** `media` as the message was queued with it. */
+  /** The value of `media` when the message was queued. */
   originalMedia: string | null;
-  /** `media` as the server accepted the message with it. */
+  /** The value of `media` when the server accepted the message. */
   deliveredMedia: string | null;
   attachmentRevision: string | null;
   replyTo: string | null;
   file: FileRecord | null;
-  /** Where the bytes of the attachment are. */
+  /** The path of the attachment's bytes on the device. */
   blobPath: string | null;
   externalFile?: ExternalFileMetadata;
   status: QueueStatus;
-  /** When the server's word came that it has the message, in ms. */
+  /** When the server confirmed the message, in ms. */
   sentAt?: number;
-  /** Taken over from the single send per conversation that earlier versions kept. */
+  /** Set for a send that was taken over from an earlier version. */
   legacy?: true;
   created: number;
 }
 
-/** What remains of a message that has left the queue: its revision is never sent again. */
+/** The proof that remains when a message has left the queue, so that its revision is never sent again. */
 export interface MessageReceiptProof {
   id: string;
   status: "sent" | "cancelled";
@@ -48,7 +48,7 @@ export interface MessageReceiptProof {
   revision: string;
   created: number;
   replyTo: string | null;
-  /** Tells another text under the same revision; the first proofs had none. */
+  /** The digest of the text, to notice another text under the same revision. The first proofs had none. */
   bodyDigest?: string;
 }
 
@@ -61,7 +61,7 @@ export async function receiptPath(owner: string, { scope, target, revision }: Ch
   return `pending-send/message-receipt/${await textDigest(JSON.stringify([owner, scope, target, revision]))}`;
 }
 
-/** The server still has to hear of it. */
+/** Whether the server still has to get this message or its cancellation. */
 export const isWaiting = ({ status }: Pick<QueuedMessage, "status">): boolean =>
   status === "pending" || status === "cancel_requested";
 
@@ -103,7 +103,9 @@ const fields = Object.entries(checks);
 const isEntry = (value: unknown): value is QueuedMessage =>
   isRecord(value) && fields.every(([name, isSound]) => isSound(value[name]));
 
-/** An entry of the stored list. Fields that only another release knows stay with it: page and worker share the list. */
+/**
+ * Reads an entry of the stored list. Fields of other releases are kept, since page and worker may be of different ones.
+ */
 export function readEntry(value: unknown): QueuedMessage | null {
   // the first entries had no reply target
   const entry = isRecord(value) && value.replyTo === undefined ? { ...value, replyTo: null } : value;

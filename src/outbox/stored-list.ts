@@ -1,7 +1,7 @@
 import { isRecord } from "../kit/records";
 import type * as offlineStore from "../store/offline-store";
 
-/** What a queue needs of the device store. */
+/** The part of the device store that a queue needs. */
 export type DeviceStore = Pick<
   typeof offlineStore,
   | "offlineEpoch"
@@ -16,7 +16,7 @@ export type DeviceStore = Pick<
   | "updateSnapshotGuarded"
 >;
 
-/** Gives the new list, or nothing when it is right as it is. May run again when another window was faster. */
+/** Gives the new list; undefined when there is nothing to change. It may run again when another window was faster. */
 export type EntriesChange<Entry> = (entries: readonly Entry[]) => readonly Entry[] | undefined;
 
 /** Changes the entries that `isMeant` picks; no write when there are none. */
@@ -27,17 +27,17 @@ export const changeEach =
 
 export interface StoredListOptions<Entry> {
   store: Pick<DeviceStore, "loadSnapshot" | "updateSnapshot" | "updateSnapshotGuarded">;
-  /** Where the device keeps the record of each account. */
+  /** The path of the record in which the device keeps the list. */
   path: string;
-  /** Null for what this release can't read: another one may have written it, so it stays in the record as it is. */
+  /** Reads a stored entry. Null marks one that only another release can read: it stays in the record unchanged. */
   readEntry: (value: unknown) => Entry | null;
-  /** ms */
+  /** The time in ms. */
   now?: () => number;
 }
 
 /**
- * What waits in a queue: one sealed record for each account, which all windows and the service worker change. Null
- * instead of a list: the account has changed.
+ * The entries of a queue, in one sealed record for each account. All windows and the service worker change it. The
+ * functions answer null instead of a list when the account has changed.
  */
 export function createStoredList<Entry>({
   store,
@@ -47,7 +47,7 @@ export function createStoredList<Entry>({
 }: StoredListOptions<Entry>) {
   let known: { owner: string; epoch: number; entries: Entry[]; at: number } | null = null;
 
-  function read(record: unknown): { entries: Entry[]; unread: unknown[] } {
+  function readRecord(record: unknown): { entries: Entry[]; unread: unknown[] } {
     const entries: Entry[] = [];
     const unread: unknown[] = [];
     // older releases called them items where statuses and publications wait, and kept the receipts of notes apart
@@ -60,27 +60,27 @@ export function createStoredList<Entry>({
     return { entries, unread };
   }
 
-  async function load(owner: string) {
+  async function loadList(owner: string) {
     const at = now();
     const record = await store.loadSnapshot(owner, path);
     if (!record) return null;
-    known = { owner, epoch: record.epoch, entries: read(record.value).entries, at };
+    known = { owner, epoch: record.epoch, entries: readRecord(record.value).entries, at };
     return known;
   }
 
   return {
     async read(owner: string): Promise<Entry[]> {
-      return (await load(owner))?.entries ?? [];
+      return (await loadList(owner))?.entries ?? [];
     },
 
-    /** With every change of this window, and with those of others as they were at most `maxAgeMs` ago. */
+    /** The list with all changes of this window. Changes by other windows may be missing for up to `maxAgeMs`. */
     async readRecent(owner: string, epoch: number, maxAgeMs: number): Promise<Entry[] | null> {
       const isRecent = known?.owner === owner && known.epoch === epoch && now() - known.at < maxAgeMs;
-      const list = isRecent ? known : await load(owner);
+      const list = isRecent ? known : await loadList(owner);
       return list?.epoch === epoch ? list.entries : null;
     },
 
-    /** `guards`: other records that must be unchanged; tried once then. */
+    /** Changes the list. With `guards`, other records that must be unchanged, it tries only once. */
     async update(
       owner: string,
       epoch: number,
@@ -89,7 +89,7 @@ export function createStoredList<Entry>({
     ): Promise<Entry[] | null> {
       const at = now();
       const changeRecord = (record: unknown) => {
-        const { entries, unread } = read(record);
+        const { entries, unread } = readRecord(record);
         const changed = change(entries);
         return changed && { version: 1, entries: [...unread, ...changed] };
       };
@@ -97,7 +97,7 @@ export function createStoredList<Entry>({
         ? await store.updateSnapshotGuarded(owner, path, changeRecord, guards, epoch, "strict")
         : await store.updateSnapshot(owner, path, changeRecord, epoch, "strict");
       if (record === null) return null;
-      const { entries } = read(record);
+      const { entries } = readRecord(record);
       known = { owner, epoch, entries, at };
       return entries;
     },

@@ -8,7 +8,7 @@ export interface TakenBackOptions {
   notice: (text: string) => void;
 }
 
-/** Tells the user once that a message is taken back, also when the worker or another window was the one to do it. */
+/** Tells the user once that a message is cancelled, even when the worker or another window has told the server. */
 export function createTakenBack({ queue, store, notice }: TakenBackOptions) {
   const asked = new Map<string, QueuedMessage>();
   const told = new Set<string>();
@@ -22,11 +22,11 @@ export function createTakenBack({ queue, store, notice }: TakenBackOptions) {
 
   return {
     tell,
-    /** Somebody took it back in this page: he wants to hear of it. */
+    /** Notes that the user has cancelled this message in this page, and has to be told of the outcome. */
     remember(entry: QueuedMessage): void {
       asked.set(entry.id, entry);
     },
-    /** Looks whether others have done it meanwhile. */
+    /** Tells of the messages whose cancellation the worker or another window has finished. */
     async check(owner: string): Promise<void> {
       if (asked.size === 0) return;
       const epoch = await store.offlineEpoch();

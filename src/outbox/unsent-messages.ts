@@ -1,6 +1,6 @@
 import { createMessageQueueController } from "./message-queue-controller";
 
-/** The waiting messages of an account that is about to leave this device. */
+/** Counts and sends the waiting messages of an account before it is signed out. */
 export function createUnsentMessages({ queue, sync } = createMessageQueueController()) {
   return {
     send: sync,

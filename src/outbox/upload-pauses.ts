@@ -2,17 +2,18 @@ import { messageOf, statusOf } from "../kit/records";
 import type { AttachmentUploads } from "./attachment-upload";
 import { HeldMessageError, holdsConversation } from "./held-message";
 
-/** What a refused file may cost its sender; half as much after each further refusal. */
+/** The first pause after a refusal is the size of the file divided by this. Each further refusal doubles it. */
 const bytesPerMs = 100;
-/** A server that restarts is back soon, and the conversation behind the file waits for it. */
+/** The same while the server restarts: it will soon be back, so the pause is shorter. */
 const bytesPerMsWhileAway = 1000;
 const longestPauseMs = 3_600_000;
 
 const isAway = (error: unknown): boolean => [502, 503, 504].includes(statusOf(error));
 
 /**
- * The server refuses a file only when it has all of it, and every new text is a reason to try what waits. So a refused
- * one rests for a time that grows with its size, or until a person wants it sent.
+ * Pauses the upload of refused files. The server refuses a file only after it has received all of it, and each new
+ * message tries the waiting ones again. The pause grows with the size of the file, and ends early when the user wants
+ * it sent.
  */
 export function createUploadPauses(now = () => performance.now()) {
   const refusals = new Map<string, { error: unknown; pauseMs: number; until: number }>();
@@ -36,14 +37,14 @@ export function createUploadPauses(now = () => performance.now()) {
 
   return {
     guard: ({ upload, uploadExternal }: AttachmentUploads): AttachmentUploads => ({
-      // without an answer it was the network, which may be back at once
+      // without an answer the network has failed, which may be back at once: no pause
       upload: (bytes, file, signal) =>
         attempt(
           { id: file.uploadId, size: bytes.size },
           (error) => statusOf(error) > 0,
           () => upload(bytes, file, signal),
         ),
-      // a large one goes on where it was, unless the server wants nothing of it
+      // a large file goes on where it was interrupted, so it pauses only after a refusal
       uploadExternal:
         uploadExternal &&
         ((file, signal) =>

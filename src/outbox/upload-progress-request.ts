@@ -7,15 +7,15 @@ export interface ProgressUploadOptions {
 }
 
 export interface ProgressUploadReply {
-  /** The status is one of 200 to 299. */
+  /** Whether the status is from 200 to 299. */
   ok: boolean;
   status: number;
   json: () => Promise<unknown>;
 }
 
 /**
- * Sends a file in one piece and tells how much of it has left. `fetch` can't tell that. The app doesn't use it: what takes
- * long goes piece by piece (`large-files/`).
+ * Sends a file in one request and reports its progress, which `fetch` can't. The app doesn't use it: files that take
+ * long are sent piece by piece (`large-files/`).
  */
 export async function uploadProgressRequest(
   url: string,
@@ -33,7 +33,7 @@ export async function uploadProgressRequest(
       try {
         onProgress?.({ loaded, total, lengthComputable });
       } catch {
-        // whoever shows the progress must not stop it
+        // an error in the display of the progress must not stop the upload
       }
     };
     request.open("POST", url);

@@ -1,10 +1,10 @@
-/** What can be uploaded, saved or shown piece by piece: a file of the page, or one that only the device store has. */
+/** A file that can be read piece by piece: one of the page, or one that only the device store has. */
 
 export interface UploadSourceFile {
   size: number;
   name: string;
   type?: string;
-  /** Gives exactly the bytes from `start` up to `end`. */
+  /** Reads exactly the bytes from `start` up to, not including, `end`. */
   readRange: (start: number, end: number) => Promise<ArrayBuffer>;
 }
 
@@ -27,7 +27,7 @@ export class ChunkedUploadSource {
     Object.freeze(this);
   }
 
-  /** At most 4 MiB. */
+  /** A part of the file, at most 4 MiB. */
   slice(start: number, end: number): Pick<Blob, "arrayBuffer"> {
     const isRange = Number.isSafeInteger(start) && Number.isSafeInteger(end) && 0 <= start && start <= end;
     if (!isRange || end > this.size || end - start > longestRange) throw new Error("Invalid file range");

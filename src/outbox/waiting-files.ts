@@ -4,7 +4,7 @@ import type { QueuedMessage } from "./queued-message";
 import { changeEach, type DeviceStore, type StoredList } from "./stored-list";
 import type { UploadPauses } from "./upload-pauses";
 
-/** How soon an upload sees that nobody wants it any more: the message was taken back, or the account is another one. */
+/** How often an upload checks whether its message is still wanted. */
 const watchMs = 1000;
 
 export interface WaitingFilesOptions {
@@ -15,13 +15,14 @@ export interface WaitingFilesOptions {
 }
 
 /**
- * The files of waiting messages go up beside the run that sends: one may fill a slow line for an hour. Each has a lock of
- * its own, over all windows and the service worker. Its message waits for it, and what follows in the same conversation.
+ * Uploads the files of waiting messages beside the run that sends, since one may take an hour on a slow line. Each file
+ * has a lock, so that only one window or the service worker uploads it. Its message and the later ones of that
+ * conversation wait.
  */
 export function createWaitingFiles({ store, list, locks, pauses }: WaitingFilesOptions) {
   /**
-   * What the server calls the large file of a message, while it has it for certain: it may drop one that no message has
-   * named for long. A run may have read the message before its file was there, and must not send it without.
+   * The server's names for large files that it has for certain, by message. The server deletes a file that no message
+   * has used for long, so a name in the stored message doesn't prove that the file is still there.
    */
   const proven = new Map<string, string | null>();
 
@@ -29,22 +30,22 @@ export function createWaitingFiles({ store, list, locks, pauses }: WaitingFilesO
 
   async function bringUp(owner: string, entry: QueuedMessage, delivery: AttachmentUploads): Promise<void> {
     const epoch = await store.offlineEpoch();
-    const find = (entries: readonly QueuedMessage[] | null) =>
+    const findEntry = (entries: readonly QueuedMessage[] | null) =>
       entries?.find(({ id, status }) => id === entry.id && status === "pending");
-    const read = async () => find(await list.readRecent(owner, epoch, 0));
-    // another window may have done it while this one waited for its turn
-    if ((await read())?.media !== entry.media) return;
+    const readEntryNow = async () => findEntry(await list.readRecent(owner, epoch, 0));
+    // another window may have uploaded it while this one waited for the lock
+    if ((await readEntryNow())?.media !== entry.media) return;
 
     const stopping = new AbortController();
     const watch = setInterval(async () => {
-      if (!(await read().catch(() => entry))) stopping.abort();
+      if (!(await readEntryNow().catch(() => entry))) stopping.abort();
     }, watchMs);
     let media: string | null;
     try {
       media = await uploadAttachment(store, owner, entry, pauses.guard(delivery), stopping.signal);
     } catch (error) {
-      // a message that was taken back meanwhile can't fail any more
-      if (await read()) throw error;
+      // the failure doesn't count when the message was cancelled meanwhile
+      if (await readEntryNow()) throw error;
       return;
     } finally {
       clearInterval(watch);
@@ -53,32 +54,32 @@ export function createWaitingFiles({ store, list, locks, pauses }: WaitingFilesO
       owner,
       epoch,
       changeEach(
-        (now) => find([now]) !== undefined && now.media === entry.media && now.media !== media,
+        (now) => findEntry([now]) !== undefined && now.media === entry.media && now.media !== media,
         (now) => ({ ...now, media }),
       ),
     );
-    const stored = find(entries);
+    const stored = findEntry(entries);
     if (stored && stored.media !== media) throw new HeldMessageError("Привязка файла изменилась", 409);
     if (stored && entry.externalFile) proven.set(entry.id, media);
   }
 
   return {
-    /** Nothing but its turn keeps this message from being sent. */
+    /** Whether the message has its file on the server, if it needs one. */
     isReady,
 
-    /** It could not be sent: its file has to be proven again. */
+    /** Called when the message couldn't be sent: its large file has to be checked again. */
     doubt: (entry: QueuedMessage): void => void proven.delete(entry.id),
 
-    /** The next message whose file has to go up. Large and small files don't wait for each other. */
+    /** The next message whose file has to be uploaded. Large and small files don't wait for each other. */
     async next(owner: string, isLarge: boolean, tried: ReadonlySet<string>): Promise<QueuedMessage | undefined> {
       const isMeant = (entry: QueuedMessage) => entry.status === "pending" && !isReady(entry) && !tried.has(entry.id);
       return (await list.read(owner)).find((entry) => isMeant(entry) && (entry.externalFile !== undefined) === isLarge);
     },
 
-    /** Resolves when the message can go, or nobody wants it any more. */
+    /** Uploads the file of a message. Resolves when the message can be sent, or was cancelled. */
     async bringUp(owner: string, entry: QueuedMessage, delivery: AttachmentUploads): Promise<void> {
       const work = () => bringUp(owner, entry, delivery);
-      // who can't send a large file need not wait for a window that can
+      // the service worker can't send large files, so it doesn't wait for the window that does
       const isMine = !entry.externalFile || delivery.uploadExternal !== undefined;
       return locks && isMine ? locks.request(`quilba-message-file-${entry.id}`, work) : work();
     },

@@ -1,7 +1,7 @@
 import { withDeadline } from "../kit/deadline";
 import { createLifetime } from "../kit/lifetime";
 
-/** The push worker stands beside the one that serves the pages, at a scope of its own: no page lies in it. */
+/** The scope of the push worker. It holds no pages, because another worker serves them. */
 export const demoPushScope = "/demo-push/";
 
 /** The registration of the push worker; null when this browser has none. */
@@ -11,13 +11,16 @@ export async function existingDemoPushRegistration(
 ): Promise<ServiceWorkerRegistration | null> {
   const { href } = new URL(demoPushScope, origin);
   const registration = await container.getRegistration(href);
-  // without one, the browser names the worker of the pages, whose scope holds this address too
+  // without a push worker the browser gives the worker of the pages, whose scope includes this address
   return registration?.scope === href ? registration : null;
 }
 
 const notInstalled = () => new Error("Push-worker демо не установлен");
 
-/** Registers the push worker if need be, and waits until it works. On a line that breaks, its script may never come. */
+/**
+ * Registers the push worker if needed, and waits until it is active. The wait is limited, as its script may never
+ * arrive.
+ */
 export async function activeDemoPushRegistration(
   container: Pick<ServiceWorkerContainer, "register">,
   { timeoutMs = 10_000 }: { timeoutMs?: number } = {},

@@ -2,7 +2,7 @@ import type { WorkerScope } from "../worker/worker-scope";
 import { createWebPushDisplay } from "./web-push-display";
 import { openWebPushNotification, readPush } from "./web-push-route";
 
-/** The push worker: it shows what arrives for this browser, and leads a press on it into the app. Nothing else. */
+/** The push worker. It shows the notifications for this browser, and opens the app when one is pressed. */
 
 declare const self: WorkerScope;
 

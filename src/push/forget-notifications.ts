@@ -6,7 +6,7 @@ interface ShownNotification {
   close: () => void;
 }
 
-/** What the device has announced and nobody has pressed or wiped away. */
+/** The notifications that the device still shows. */
 export async function shownNotifications(): Promise<ShownNotification[]> {
   const workers = await navigator.serviceWorker.getRegistrations();
   const shown = (await Promise.all(workers.map((worker) => worker.getNotifications()))).flat();
@@ -16,7 +16,7 @@ export async function shownNotifications(): Promise<ShownNotification[]> {
   }));
 }
 
-/** The messages that the device has announced leave its screen with the account that they were for; without one, all. */
+/** Removes the shown notifications of an account that leaves the device; without an account all of them. */
 export async function forgetNotifications(owner?: string): Promise<void> {
   for (const { target, close } of await shownNotifications())
     if (owner === undefined || target?.owner === owner) close();

@@ -1,6 +1,6 @@
 import type { InboxRow } from "../model/chat-records";
 
-/** Where a message notification leads: a fragment of the app's address, and nothing but that. */
+/** Finds the place that a message notification opens. It is always a fragment of the app's own address. */
 
 export interface MessageNotificationTarget {
   route: "chats" | "dating";
@@ -9,7 +9,7 @@ export interface MessageNotificationTarget {
   scope?: "group";
 }
 
-/** Dating opens behind its own lock: no conversation of it opens directly. */
+/** The place to open. Dating has a lock of its own, so its conversations are never opened directly. */
 export type AuthorizedTarget =
   { route: "chats"; chat: string; scope?: "group" } | { route: "dating"; chat: null; requiresDatingUnlock: true };
 
@@ -24,7 +24,7 @@ export function parseMessageNotificationRoute(text: unknown): MessageNotificatio
   return { route: chats ? "chats" : "dating", owner, chat, ...(group && { scope: "group" }) };
 }
 
-/** The target for the signed-in account; null when it is another one's, or none at all. */
+/** The target for the signed-in account; null when it is invalid, or belongs to another account. */
 export function authorizedMessageNotificationRoute(
   text: unknown,
   currentOwner: string | null,
@@ -35,7 +35,10 @@ export function authorizedMessageNotificationRoute(
   return { route: "chats", chat: target.chat, ...(target.scope && { scope: target.scope }) };
 }
 
-/** The one conversation that is meant. Two with the same id are none: the screens know them by their id alone. */
+/**
+ * The conversation of a target. When two have the same id it answers none, because the screens tell them apart only by
+ * the id.
+ */
 export function notificationInboxTarget<Row extends Pick<InboxRow, "id" | "scope">>(
   target: AuthorizedTarget,
   inbox: readonly Row[],

@@ -7,14 +7,14 @@ import { textDigest } from "../kit/text-digest";
 import { isId, type PushPayload, personalNotification, webPushTarget } from "./web-push-route";
 
 /**
- * Shows a push as a notification. A push service may bring one twice: what was shown of a group is remembered until it
- * expires, as a digest that names nobody.
+ * Shows pushes as notifications. A push service may deliver one twice, so the pushes of groups that were shown are
+ * remembered until they expire, as digests without names.
  */
 
 const dayMs = 86_400_000;
 
 interface LedgerSchema extends DBSchema {
-  /** The tag of a notification, with the time until which it may not come again. */
+  /** The tags of shown notifications, each with the time until which it must not be shown again. */
   shown: { key: string; value: number };
 }
 
@@ -42,7 +42,7 @@ export type PushDisplayLedger = ReturnType<typeof createPushDisplayLedger>;
 export interface WebPushDisplayOptions {
   registration: Pick<ServiceWorkerRegistration, "showNotification">;
   title?: string;
-  /** The words of a push that brings none. */
+  /** The text for a push without one. */
   fallback?: string;
   ledger?: PushDisplayLedger;
   clock?: () => number;
@@ -98,7 +98,7 @@ export function createWebPushDisplay({
     )
       return false;
     const tag = `quilba-${news.kind}-${await textDigest(JSON.stringify(news.identity))}`;
-    // without the ledger the tag still keeps two copies from standing side by side
+    // if the ledger fails, the tag still prevents two notifications side by side
     const isKnown = await ledger.has(tag, clock()).catch(orElse(false));
     if (isKnown || isOver()) return false;
     await registration.showNotification(title, { ...notification, body: news.text, tag });

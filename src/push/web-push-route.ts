@@ -5,12 +5,14 @@ import { isRecord } from "../kit/records";
 import type { WindowClients, WorkerWindow } from "../worker/worker-scope";
 import { parseMessageNotificationRoute } from "./message-notification-route";
 
-/** From a push to the conversation that it tells of. What a push carries only ever names a place inside the app. */
+/**
+ * Finds the conversation that a push is about, and opens it. The data of a push can only name a place inside the app.
+ */
 
-/** A push as the server sent it, with nothing proved. */
+/** The unchecked data of a push. */
 export type PushPayload = Readonly<Record<string, unknown>>;
 
-/** What has arrived. Whatever can't be read is a push without words. */
+/** Reads the data of a push. Unreadable data give an empty payload. */
 export function readPush(data: { json(): unknown } | null): PushPayload {
   try {
     const payload = data?.json();
@@ -21,14 +23,14 @@ export function readPush(data: { json(): unknown } | null): PushPayload {
   }
 }
 
-/** What both workers show of a personal message. `fallback`: the words for a push that brings none. */
+/** The notification of a personal message, the same in both workers. `fallback` is the text for a push without one. */
 export const personalNotification = (payload: PushPayload, fallback: string): NotificationOptions => ({
   body: typeof payload.body === "string" ? cutText(payload.body, 160) : fallback,
   icon: "/quilba-icon.png",
   data: { target: webPushTarget(payload) },
 });
 
-/** Whether the text is an id of at most so many characters. */
+/** Whether the value is an id of at most `most` characters. */
 export const isId = (value: unknown, most: number): value is string =>
   typeof value === "string" && value.length <= most && /^[A-Za-z0-9_-]+$/.test(value);
 
@@ -37,7 +39,7 @@ const fragmentOf = (section: string, owner: unknown, chat: unknown, isGroup: boo
     ? `#${section}?notification_owner=${owner}&notification_chat=${chat}${isGroup ? "&notification_scope=group" : ""}`
     : "";
 
-/** The fragment that a push leads to; an empty text when it leads nowhere. */
+/** The fragment of the place that a push opens; an empty text when it names none. */
 export function webPushTarget(payload: PushPayload): string {
   const {
     type,
@@ -58,7 +60,7 @@ export function webPushTarget(payload: PushPayload): string {
 
 const handOver = "quilba-web-push-open";
 
-/** Hands the target to an open window. True when that takes it. */
+/** Passes the target to an open window. Answers whether the window has taken it. */
 export async function deliverWebPushTarget(
   client: Pick<WorkerWindow, "postMessage">,
   target: string,
@@ -70,11 +72,11 @@ export async function deliverWebPushTarget(
 
 export interface OpenOptions {
   deliver?: (client: WorkerWindow, target: string) => Promise<boolean>;
-  /** The page that takes the target. */
+  /** The page of the app: its open window gets the target, or a new window is opened there. */
   entryPath?: "/" | "/app";
 }
 
-/** After a press on a notification an open window takes its target over, or a new one opens with it. */
+/** Opens the target of a pressed notification, in an open window of the app or in a new one. */
 export async function openWebPushNotification(
   clients: WindowClients,
   origin: string,
@@ -96,7 +98,7 @@ export async function openWebPushNotification(
   return "opened";
 }
 
-/** In the page: whether its own worker hands over a target. */
+/** Whether a message that the page has received is from its own worker, and passes a valid target. */
 export function trustedWorkerMessage(
   { source, data }: Pick<MessageEvent<unknown>, "source" | "data">,
   controller: ServiceWorker | null | undefined,

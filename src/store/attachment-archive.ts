@@ -12,15 +12,15 @@ import { dropFile, type FileRecord, fileRecord, keepFile, openFile, SMALL_ATTACH
 import * as offlineStore from "./offline-store";
 
 /**
- * Attachments that stood in the composer of a conversation and made room for another one. They stay until somebody
+ * The attachments of a conversation's composer that another one has replaced. They stay on the device until the user
  * deletes them.
  */
 
 /** An attachment of the composer, as far as the archive needs to know it. */
 export interface EarlierAttachment {
-  /** Without bytes when only the server has them. */
+  /** A record without bytes when only the server has the file. */
   file: Blob | FileRecord;
-  /** The item that it was chosen from. */
+  /** The item of the archive from which it was chosen again. */
   archiveId?: string;
   draftRevision?: string;
   uploaded?: string | null;
@@ -39,7 +39,7 @@ export function createAttachmentArchive(store: ArchiveDevice = offlineStore) {
   const load = async (owner: string, path: string): Promise<AttachmentArchiveRecord> =>
     readAttachmentArchive((await store.loadSnapshot(owner, path))?.value);
 
-  /** What the archive holds afterwards; null when the account has changed. */
+  /** Answers the changed archive; null when the account has changed. */
   async function change(
     identity: offlineStore.OfflineIdentity,
     path: string,
@@ -51,12 +51,12 @@ export function createAttachmentArchive(store: ArchiveDevice = offlineStore) {
   }
 
   return {
-    /** Oldest first. */
+    /** The earlier attachments, the oldest first. */
     async list(owner: string, scope: ChatScope, target: string): Promise<readonly AttachmentArchiveItem[]> {
       return (await load(owner, attachmentArchivePath({ scope, target }))).items;
     },
 
-    /** Answers the id of its item. The same attachment is kept once. */
+    /** Answers the id of the item. An attachment that is in the archive already is not added again. */
     async save(
       owner: string,
       scope: ChatScope,
@@ -73,7 +73,7 @@ export function createAttachmentArchive(store: ArchiveDevice = offlineStore) {
 
       const hasBytes = file instanceof Blob;
       const item = { id, blobPath: null, ...(hasBytes ? fileRecord(file) : file), uploaded, created: Date.now() };
-      // before up to 15 MiB are written for nothing
+      // fails when there is no room, before up to 15 MiB are written for nothing
       withItem(archive, item);
       if (hasBytes && (file.size === 0 || file.size > SMALL_ATTACHMENT_BYTES))
         throw new Error("Предыдущее вложение должно быть не больше 15 МБ");
@@ -93,7 +93,7 @@ export function createAttachmentArchive(store: ArchiveDevice = offlineStore) {
       return id;
     },
 
-    /** False: the account has changed. */
+    /** Answers false when the account has changed. */
     async remove(owner: string, scope: ChatScope, target: string, id: string, epoch?: number): Promise<boolean> {
       const path = attachmentArchivePath({ scope, target });
       const identity = { owner, epoch: epoch ?? (await store.offlineEpoch()) };

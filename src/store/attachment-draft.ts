@@ -15,8 +15,8 @@ import { dropFile, fileRecord, keepFile, openFile, SMALL_ATTACHMENT_BYTES } from
 import * as offlineStore from "./offline-store";
 
 /**
- * The file that stands in the composer of a conversation: on the device from its choice until its message is in the
- * queue. One that it replaces, also one of another window, goes into the archive in the same write.
+ * The file in the composer of a conversation. The device keeps it from its choice until its message is in the queue. A
+ * file that it replaces, even one from another window, goes into the archive in the same write.
  */
 
 export interface AttachmentDraft extends AttachmentDraftRecord {
@@ -36,7 +36,10 @@ export function createAttachmentDraftStore(store: AttachmentDevice = offlineStor
   const load = async (owner: string, path: string): Promise<AttachmentDraftRecord | null> =>
     readAttachmentDraft((await store.loadSnapshot(owner, path))?.value);
 
-  /** Changes the draft of this revision; answers what it was, or null when it is another one or the account has changed. */
+  /**
+   * Changes the draft if it has this revision. Answers the draft from before, or null when another one is there or the
+   * account has changed.
+   */
   async function change(
     owner: string,
     path: string,
@@ -66,7 +69,7 @@ export function createAttachmentDraftStore(store: AttachmentDevice = offlineStor
   }
 
   return {
-    /** `archiveId`: where it was chosen from. Null: the account has changed. */
+    /** Answers null when the account has changed. `archiveId` names the item of the archive that was chosen again. */
     async save(
       owner: string,
       scope: ChatScope,
@@ -107,13 +110,13 @@ export function createAttachmentDraftStore(store: AttachmentDevice = offlineStor
       });
     },
 
-    /** What it is kept under; null when there is none. */
+    /** The revision of the draft; null when there is none. */
     async revision(owner: string, scope: ChatScope, target: string): Promise<string | null> {
       const path = attachmentDraftPath({ scope, target });
       return queue(async () => (await load(owner, path))?.revision ?? null);
     },
 
-    /** The server has the file under this name. */
+    /** Notes the name under which the server has the file. */
     async uploaded(
       owner: string,
       scope: ChatScope,
@@ -127,7 +130,7 @@ export function createAttachmentDraftStore(store: AttachmentDevice = offlineStor
       return queueWrite(queue, store, epoch, async (at) => (await change(owner, path, revision, at, next)) !== null);
     },
 
-    /** It was sent or removed, large or small. Another revision stays as it is. */
+    /** Removes a draft, large or small, that was sent or given up. A draft of another revision stays. */
     async clear(owner: string, scope: ChatScope, target: string, revision: string, epoch?: number): Promise<boolean> {
       const path = attachmentDraftPath({ scope, target });
       return queueWrite(queue, store, epoch, async (at) => {

@@ -26,7 +26,7 @@ const extensions: Record<string, string> = {
 const encoder = new TextEncoder();
 const decoder = new TextDecoder();
 
-/** A name that cannot leave its folder. What holds no usable name gives the fallback. */
+/** A name that can't lead out of its folder; the fallback when `name` holds none that could be used. */
 export function safeFileName(name: unknown): string | null;
 export function safeFileName<Fallback>(name: unknown, fallback: Fallback): string | Fallback;
 export function safeFileName(name: unknown, fallback: unknown = null): unknown {
@@ -35,7 +35,7 @@ export function safeFileName(name: unknown, fallback: unknown = null): unknown {
     .replace(/[/\\\u0000-\u001f\u007f]/g, "_")
     .trim()
     .slice(0, longestName);
-  // the cut may have halved a pair: UTF-8 has no halves
+  // the cut may have left half of a surrogate pair, which UTF-8 can't hold
   const plain = decoder.decode(encoder.encode(cut));
   return ["", ".", ".."].includes(plain) ? fallback : plain;
 }

@@ -2,7 +2,7 @@ import { isRecord } from "../kit/records";
 import type { ChatAddress } from "../model/chat-address";
 import { type FileRecord, readFileRecord } from "./kept-file";
 
-/** What the device keeps of a conversation's attachments, and what a change makes of it: pure functions of the records. */
+/** The records of a conversation's attachments, and their changes as pure functions. */
 
 /** The file that stands in the composer. */
 export interface AttachmentDraftRecord extends FileRecord {
@@ -11,7 +11,7 @@ export interface AttachmentDraftRecord extends FileRecord {
   blobPath: string;
   /** What the server calls the file, once it has it. */
   uploaded: string | null;
-  /** The earlier attachment that was chosen again: its copy is in the archive. */
+  /** The item of the archive that was chosen again: the archive has a copy of it. */
   archiveId?: string;
 }
 
@@ -21,12 +21,12 @@ export interface AttachmentArchiveItem extends FileRecord {
   /** Null when only the server has the bytes. */
   blobPath: string | null;
   uploaded: string | null;
-  /** ms */
+  /** When the item was added, in ms. */
   created: number;
 }
 
 export interface AttachmentArchiveRecord {
-  /** Oldest first. */
+  /** The items, the oldest first. */
   items: readonly AttachmentArchiveItem[];
 }
 
@@ -41,21 +41,23 @@ function pathOf(family: string, { scope, target }: ChatAddress): string {
   return `${family}/${scope}/${target}`;
 }
 
-/** The copy of a voice message that is being recorded is a draft, too, under a target that begins like this. */
+/** A voice message that is being recorded is kept as a draft, too. Its target begins like this. */
 export const recordingTarget = "voice-recording:";
 
 export const attachmentDraftPath = (address: ChatAddress): string => pathOf("draft-attachment", address);
 export const attachmentArchivePath = (address: ChatAddress): string => pathOf("attachment-archive", address);
 
-/** Files that are too large for one record have a list of their own; one of them can stand in the composer. */
+/**
+ * Where the list of the large files lies, which don't fit into one record. One of them can be selected in the composer.
+ */
 export const largeDraftsPath = ({ scope, target }: ChatAddress): string =>
   `large-attachment-draft/${scope}/${encodeURIComponent(target)}`;
 
-/** It stands there no longer, and stays in the list. */
+/** The list when this file is no longer selected in the composer: the file itself stays. */
 export const withoutSelected = (drafts: unknown, revision: string): Record<string, unknown> | undefined =>
   isRecord(drafts) && drafts.selected === revision ? { ...drafts, selected: null } : undefined;
 
-/** Null when there is none, or when it was sent or removed. */
+/** The draft in a stored record; null when there is none, or when it was sent or removed. */
 export function readAttachmentDraft(value: unknown): AttachmentDraftRecord | null {
   if (!isRecord(value) || !isText(value.revision) || !isText(value.blobPath)) return null;
   const { revision, blobPath, uploaded, archiveId } = value;

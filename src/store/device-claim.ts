@@ -4,20 +4,23 @@ import { isRecord } from "../kit/records";
 import type { Fetcher } from "../kit/request-json";
 import type { OfflineStore } from "./offline-store";
 
-/** The first screen may come before the device knows whose it is: whoever writes to it first takes it for his account. */
+/**
+ * Takes an unused device for an account. The first screen may be drawn before that has happened, so a write can do it,
+ * too.
+ */
 
 export type ClaimedDevice = Pick<OfflineStore, "offlineIdentity" | "activateOfflineOwner">;
 
 /**
- * The epoch to write under. Null: the device belongs to somebody else, or is closed until a sign-in. With `isConfirmed`,
- * when the server has just named this account, it takes the device in both cases.
+ * Answers the epoch to write under, or null when the device belongs to another account or is closed until a sign-in.
+ * With `isConfirmed`, when the server has just named this account, it takes the device even then.
  */
 export async function claimDevice(device: ClaimedDevice, owner: string, isConfirmed = false): Promise<number | null> {
   const { owner: active, epoch } = await device.offlineIdentity();
   return active === owner ? epoch : device.activateOfflineOwner(owner, epoch, isConfirmed);
 }
 
-/** For the account that the page shows. */
+/** Does the same for the account that the page shows. */
 export async function claimDeviceOfPage(
   device: ClaimedDevice,
   { getOwner }: { getOwner: () => string | null },
@@ -28,7 +31,10 @@ export async function claimDeviceOfPage(
   return epoch;
 }
 
-/** For a form, which may keep its text for weeks: an empty device is given away by the server's own word only. */
+/**
+ * Does the same for a form. Its text may stay for weeks, so an unused device is taken only after the server has named
+ * the account.
+ */
 export async function claimDeviceOfForm(
   device: ClaimedDevice,
   owner: string,
@@ -40,7 +46,7 @@ export async function claimDeviceOfForm(
   if (!isCurrent()) return null;
   const account = await readFresh("me", owner, { fetcher }).catch(orElse(null));
   const now = await device.offlineIdentity();
-  // the worker hears the answer too, and may have been faster
+  // the worker has seen the same answer, and may have taken the device first
   if (now.owner !== null) return now.owner === owner ? now.epoch : null;
   if (!isRecord(account) || account.id !== owner || !isCurrent() || now.epoch !== epoch)
     throw new Error("Не удалось подтвердить аккаунт для черновика. Повторите после восстановления связи");

@@ -2,7 +2,7 @@ import type { Chain } from "../kit/chain";
 import { unheard } from "../kit/faults";
 import type { OfflineIdentity, OfflineStore } from "./offline-store";
 
-/** How a feature keeps its own record on the device: for one account, read with care, changed by a pure function. */
+/** Helpers for a feature that keeps its own record on the device, for one account, changed by a pure function. */
 
 export type IdentityDevice = Pick<OfflineStore, "offlineIdentity">;
 export type RecordDevice = IdentityDevice & Pick<OfflineStore, "updateSnapshot">;
@@ -23,7 +23,7 @@ export async function needIdentity(store: IdentityDevice, identity: OfflineIdent
   if (!(await isCurrentIdentity(store, identity))) throw accountChanged();
 }
 
-/** Take it before the first wait. Null: somebody else, or nobody, uses the device. */
+/** The identity to work under, taken before the first wait. Null when another account, or none, uses the device. */
 export async function captureIdentity(store: IdentityDevice, owner: string): Promise<OfflineIdentity | null> {
   const { owner: active, epoch } = await store.offlineIdentity();
   return active === owner ? { owner, epoch } : null;
@@ -31,7 +31,10 @@ export async function captureIdentity(store: IdentityDevice, owner: string): Pro
 
 export type HeldIdentity = OfflineIdentity & { guard: () => Promise<void> };
 
-/** Fails when the device or the page belongs to another account; so does `guard`, to be called after each wait. */
+/**
+ * Fails when the device or the page belongs to another account. So does the returned `guard`, which is called after
+ * each wait.
+ */
 export async function holdIdentity(
   store: IdentityDevice,
   owner: string,
@@ -47,7 +50,7 @@ export async function holdIdentity(
   };
 }
 
-/** What the records of this beginning hold; `isMeant` leaves out what need not be opened. */
+/** The values of all records whose paths begin like this. `isMeant` picks those that have to be opened. */
 export async function loadAll(
   store: Pick<OfflineStore, "listSnapshots" | "loadSnapshot">,
   owner: string,
@@ -66,20 +69,23 @@ export function queueWrite<Result>(
   work: (epoch: number) => Promise<Result>,
 ): Promise<Result> {
   const captured = epoch === undefined ? store.offlineEpoch() : Promise.resolve(epoch);
-  // a failure is told when the turn comes
+  // the caller hears of a failure when its turn comes
   captured.catch(unheard);
   return queue(async () => work(await captured));
 }
 
 export interface RecordChange<Value> {
   value: Value | null;
-  /** What it was. */
+  /** The value before the change. */
   before: Value | null;
   /** False when the change gave nothing and the record stayed as another writer had left it. */
   isOwn: boolean;
 }
 
-/** Null: the account has changed, nothing was written. `change` may run again when another window was faster. */
+/**
+ * Changes a record. Answers null when the account has changed: then nothing was written. `change` may run several
+ * times.
+ */
 export async function changeRecord<Value extends object>(
   store: RecordDevice,
   identity: OfflineIdentity,

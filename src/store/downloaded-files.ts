@@ -4,25 +4,25 @@ import { readOwnerState } from "./owner-state";
 import { readSnapshotKey, snapshotKey } from "./sealed-records";
 
 /**
- * The copies of chat files that this device has downloaded, to be listed and removed. Nothing else can be reached from
- * here: no draft, no queue, no history.
+ * Lists and removes the copies of chat files that this device has downloaded. It can reach no other record: no draft,
+ * no queue, no history.
  */
 
 export interface CachedFileEntry {
   path: string;
   etag: string;
-  /** Size on the device, sealed. */
+  /** The size of the sealed copy on the device. */
   bytes: number;
-  /** It lies in parts, as it was sent from here. */
+  /** Set for a file that was sent from this device, which lies there in parts. */
   large?: true;
-  /** Something else needs its bytes too: they stay when the copy goes. */
+  /** Whether something else needs the bytes, too: they stay when the copy is removed. */
   isHeld?: boolean;
 }
 
 export interface RemovedFiles {
   removed: number;
   bytes: number;
-  /** Copies that are gone while something else still holds their bytes. */
+  /** How many copies were removed whose bytes stay, because something else needs them. */
   retainedForReferences?: number;
 }
 
@@ -57,7 +57,7 @@ async function isActive(transaction: ReadTransaction | WriteTransaction, owner: 
 }
 
 export function createDownloadedFiles(database: OfflineDatabase, queue: Chain) {
-  /** Null: the account has changed. */
+  /** Lists the copies; null when the account has changed. */
   const list = (
     owner: string,
     epoch: number,
@@ -70,7 +70,7 @@ export function createDownloadedFiles(database: OfflineDatabase, queue: Chain) {
         if (!(await isActive(transaction, owner, epoch))) return null;
         const snapshots = transaction.objectStore("snapshots");
         const files: CachedFileEntry[] = [];
-        // keys first: most records are something else and need not be read
+        // only the keys are read of all records, since most of them are no chat files
         const keys = paths ? Array.from(paths, (path) => snapshotKey(owner, path)) : await snapshots.getAllKeys();
         for (const key of keys) {
           const [keyOwner, path] = readSnapshotKey(key) ?? [];
@@ -84,7 +84,7 @@ export function createDownloadedFiles(database: OfflineDatabase, queue: Chain) {
     );
 
   return {
-    /** With `paths`, only those. */
+    /** The downloaded copies; with `paths` only those. */
     async inspectDownloadedChatFiles(
       owner: string,
       epoch: number,
@@ -93,7 +93,7 @@ export function createDownloadedFiles(database: OfflineDatabase, queue: Chain) {
       return list(owner, epoch, 2, downloadedChatFile, paths);
     },
 
-    /** The notes of large attachments. Those are removed by their own history. */
+    /** The notes of large attachments, which `large-attachment-history` removes. */
     async inspectLargeHistoryFiles(
       owner: string,
       epoch: number,

@@ -2,9 +2,9 @@ import { isRecord, recordsOf } from "../kit/records";
 import type { OfflineStore } from "./offline-store";
 
 /**
- * Drafts that stand side by side in one record. Each has a revision, a token that is new with every write: whoever goes on
- * with a draft names the one that he knows, and sees by its absence that another window has changed it, sent it or thrown
- * it away. What is sent leaves the record, so that nothing of it stands in anybody's way.
+ * Several drafts in one record. Each has a revision, a token that is new with every write. A window that goes on with a
+ * draft names the revision that it knows; if that is missing, another window has changed, sent or deleted the draft. A
+ * draft that was sent leaves the record.
  */
 
 export interface ListedDraft {
@@ -14,9 +14,9 @@ export interface ListedDraft {
 export interface DraftListOptions<Draft extends ListedDraft> {
   store: Pick<OfflineStore, "loadSnapshot" | "updateSnapshot">;
   path: string;
-  /** Null: it can't be read, and is left out. */
+  /** Reads a stored draft; null leaves out one that can't be read. */
   read: (stored: Record<string, unknown>) => Draft | null;
-  /** What `read` is to get of a record that an older release has left: that had one draft, and no list. */
+  /** Gives the drafts in a record of an older release, which had a single draft instead of a list. */
   takeOver?: (record: Record<string, unknown>) => readonly Record<string, unknown>[];
 }
 
@@ -37,12 +37,12 @@ export function createDraftList<Draft extends ListedDraft>({
   }
 
   return {
-    /** The newest first. */
+    /** The drafts, the newest first. */
     load: async (owner: string): Promise<Draft[]> => readAll((await store.loadSnapshot(owner, path))?.value),
 
     /**
-     * `step` gives the drafts that are to be there, or the same ones when nothing is to be written; it may run again when
-     * another window was faster. Null: the account has changed, nothing was written.
+     * Writes the drafts that `step` gives; the same list means that there is nothing to write. `step` may run again
+     * when another window was faster. Answers null when the account has changed: then nothing was written.
      */
     async change(
       owner: string,
@@ -62,7 +62,7 @@ export function createDraftList<Draft extends ListedDraft>({
   };
 }
 
-/** All others; the same list when it isn't there. */
+/** The list without this draft; the same list when the draft isn't there. */
 export function withoutDraft<Draft extends ListedDraft>(
   drafts: readonly Draft[],
   revision: string | null,

@@ -21,11 +21,11 @@ import * as offlineStore from "./offline-store";
 export type { DraftCopy, TextDraft, TextDraftView } from "./draft-versions";
 
 /**
- * One text in the making for each conversation. Several windows may write it at once: a text that was based on an
- * outdated one never replaces the newer text, it is kept beside it, and its writer is told so.
+ * Keeps one unsent text for each conversation. Several windows may write it at once. A text that was based on an
+ * outdated one never replaces the newer text: it is kept as a copy beside it, and the window that wrote it is told so.
  */
 
-/** The text is safe as a version of its own; `copySaved` tells it from every other failure. */
+/** Says that the text was saved as a copy beside a newer one. `copySaved` tells this error from every other failure. */
 export class DraftConflictError extends Error {
   override readonly name = "DraftConflictError";
   readonly copySaved = true;
@@ -66,7 +66,7 @@ export function createTextDraftStore(store: DraftDevice = offlineStore, { maxLen
     return values && viewOf(readPair(values));
   }
 
-  /** Null: the device refused. */
+  /** Answers null when the device has refused the write. */
   async function change(owner: string, pair: [string, string], epoch: number, step: Step): Promise<DraftPair | null> {
     const values = await store.updateSnapshotPair(
       owner,
@@ -89,7 +89,7 @@ export function createTextDraftStore(store: DraftDevice = offlineStore, { maxLen
       return queue(() => load(owner, pair));
     },
 
-    /** Like `inspect`, and the next save builds on what this gives. */
+    /** Like `inspect`, but the next save of this window counts as based on what this gives. */
     async read(owner: string, scope: ChatScope, target: string): Promise<TextDraftView | null> {
       const pair = pairOf(scope, target);
       return queue(async () => {
@@ -100,8 +100,8 @@ export function createTextDraftStore(store: DraftDevice = offlineStore, { maxLen
     },
 
     /**
-     * What another window has made of the text since this one last read or wrote it; null when nothing, or when that is not
-     * wanted any more. The next save builds on it.
+     * The text if another window has changed it since this one last read or wrote it; else null, and also when the
+     * caller no longer wants it. The next save of this window counts as based on it.
      */
     async readNewer(
       owner: string,
@@ -178,7 +178,7 @@ export function createTextDraftStore(store: DraftDevice = offlineStore, { maxLen
       );
     },
 
-    /** The revision was queued or delivered: it leaves the message field, whatever was typed since stays. */
+    /** Removes a revision that was queued or delivered from the draft. Text that was typed since stays. */
     async sent(
       owner: string,
       scope: ChatScope,

@@ -4,7 +4,9 @@ import { messageOf } from "../kit/records";
 import type { ChatScope } from "../model/chat-address";
 import { discardDraftVersion, inspectDraftVersions, restoreDraftVersion, type TextDraftView } from "./draft-store";
 
-/** Which of the saved texts goes into the message field. The dialog leaves as soon as the draft behind it changes. */
+/**
+ * Lets the user choose which saved text goes into the message field. The dialog closes as soon as the draft changes.
+ */
 
 export interface DraftVersionsOptions {
   document?: Document;
@@ -41,7 +43,7 @@ const dialogMarkup = ({ body, revision, conflicts }: TextDraftView): Markup =>
   <button type="button" data-close aria-label="Закрыть">Закрыть</button>
 </dialog>`;
 
-/** Gives nothing when it showed no dialog. */
+/** Gives undefined when there was nothing to choose, and so no dialog. */
 export async function openDraftVersions({
   document: page = document,
   owner,
@@ -77,7 +79,7 @@ export async function openDraftVersions({
     if (status) status.textContent = text;
   }
 
-  /** `work` answers with what is to be done when the dialog still speaks of the same draft. */
+  /** Runs the function that `work` answers, if the dialog is still about the same draft then. */
   async function act(work: () => Promise<() => void>): Promise<void> {
     busy = true;
     const buttons = dialog.querySelectorAll("button");

@@ -1,8 +1,8 @@
 import { isRecord, textOf } from "../kit/records";
 
 /**
- * The two stored records of a draft, the current text and its other versions, and what an operation makes of them.
- * Everything here is a pure function of the pair: the store runs it again when another window was faster.
+ * The two stored records of a draft (the current text, and its other versions) and the operations on them. These are
+ * pure functions of the pair, because the store runs them again when another window was faster.
  */
 
 export interface TextDraft {
@@ -86,7 +86,7 @@ function currentOf({ current }: DraftPair, expectedRevision: string): TextDraft 
   return current;
 }
 
-/** What the draft becomes; undefined: it stays as it is. */
+/** Gives the changed draft; undefined leaves it as it is. */
 export type Step = (pair: DraftPair) => DraftPair | undefined;
 
 /** Whether the draft holds this text already. */
@@ -94,8 +94,8 @@ export const isSameText = (one: TextDraft | null, other: TextDraft): boolean =>
   one?.revision === other.revision && one.body === other.body && one.replyTo === other.replyTo;
 
 /**
- * A text that was based on another revision than the current one becomes this writer's one copy. Where the other window
- * has sent or deleted its text, nothing is left that could be lost.
+ * Saves a text. One that was based on another revision than the current one becomes the one copy of this writer, unless
+ * the other window has sent or deleted its text: then there is nothing that could be lost.
  */
 export const saveStep =
   (next: TextDraft, seen: string | null, writer: string): Step =>
@@ -135,7 +135,7 @@ export const discardStep =
     return { current, backup: pair.backup?.revision === revision ? null : pair.backup, copies };
   };
 
-/** The revision is on its way or delivered: it must not stand in the message field again. */
+/** Removes a revision that is queued or delivered, so that it doesn't return to the message field. */
 export const sentStep =
   (revision: string, { revision: cleared, now }: Omit<NewVersion, "writer">): Step =>
   ({ current, backup, copies }) => {

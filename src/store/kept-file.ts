@@ -5,8 +5,8 @@ import { unnamedAttachment } from "../model/attachment-names";
 import type { OfflineIdentity, OfflineStore } from "./offline-store";
 
 /**
- * A file that the device keeps until it has arrived. Its bytes lie beside the record that names them: they are written
- * before it, and deleted when it names them no longer, so that a crash in between costs space and never a file.
+ * Keeps files on the device until the server has them. The bytes have a record of their own. It is written before the
+ * record that names it, and deleted after that one: a crash in between can waste space, but never lose a file.
  */
 
 /** The name, type and size of a file. */
@@ -16,7 +16,7 @@ export interface FileRecord {
   size: number;
 }
 
-/** The most that goes to the server in one piece. */
+/** The size up to which a file is sent in one request. */
 export const SMALL_ATTACHMENT_BYTES = 15 * 1024 * 1024;
 
 export const fileRecord = (file: Blob, unnamed = unnamedAttachment): FileRecord => ({
@@ -25,7 +25,7 @@ export const fileRecord = (file: Blob, unnamed = unnamedAttachment): FileRecord 
   size: file.size,
 });
 
-/** From a stored record, which an older release may have written. */
+/** Reads the fields of a stored record, which an older release may have written. */
 export function readFileRecord({ name, type, size }: Record<string, unknown>): FileRecord {
   return {
     name: (typeof name === "string" && cutText(name, 300)) || unnamedAttachment,
@@ -34,7 +34,7 @@ export function readFileRecord({ name, type, size }: Record<string, unknown>): F
   };
 }
 
-/** `nameIt` writes the record, and answers whether it did. */
+/** Writes the bytes, then calls `nameIt`, which writes the record that names them and answers whether it did. */
 export async function keepFile(
   store: Pick<OfflineStore, "saveBlobSnapshot" | "removeSnapshot">,
   { owner, epoch }: OfflineIdentity,
@@ -55,13 +55,13 @@ export async function keepFile(
 
 export const fileChanged = "Файл изменился. Выберите его снова.";
 
-/** The browser gives nothing of a file that was deleted, or written again, after it had been chosen. */
+/** Whether reading failed because the file was deleted or changed after the user had chosen it. */
 export function isUnreadable(error: unknown): boolean {
   const cause = error instanceof Error && error.cause ? error.cause : error;
   return cause instanceof DOMException && /^Not(Readable|Found)Error$/.test(cause.name);
 }
 
-/** Nothing names these bytes any more; where they can't be deleted, they only take up room. */
+/** Deletes bytes that no record names any more. A failure is ignored, since they only take up room. */
 export async function dropFile(
   store: Pick<OfflineStore, "removeSnapshot">,
   owner: string,
@@ -70,7 +70,10 @@ export async function dropFile(
   if (blobPath) await store.removeSnapshot(owner, blobPath).catch(unheard);
 }
 
-/** Deletes all records of this beginning but those that `isKept` picks: also what a killed page left there. */
+/**
+ * Deletes the records whose paths begin like this, except those that `isKept` picks. So bytes left by a killed page go,
+ * too.
+ */
 export async function dropOthers(
   store: Pick<OfflineStore, "listSnapshots" | "removeSnapshot">,
   owner: string,
@@ -81,7 +84,7 @@ export async function dropOthers(
   for (const path of paths) if (!isKept(path)) await dropFile(store, owner, path);
 }
 
-/** The file as it was kept; null when its bytes are gone. */
+/** The kept file; null when its bytes are gone. */
 export async function openFile(
   store: Pick<OfflineStore, "loadSnapshot">,
   owner: string,

@@ -3,22 +3,22 @@ import { isRecord } from "../kit/records";
 import type { ChatAddress } from "../model/chat-address";
 
 /**
- * What this account shares of its place from this device, and what it has asked to stop: one record, which every window
- * writes and the service worker reads.
+ * The places that this account shares from this device, and the sharings that it has asked to stop. All windows write
+ * this one record, and the service worker reads it.
  */
 
 export const liveSessionsPath = "/local/live-location-sessions-v1";
 
 export interface LiveLocationSession extends ChatAddress {
-  /** That of the announcing message. */
+  /** The id of the message that announces the sharing. */
   id: string;
   owner: string;
   hours: number;
   endsAt: number;
-  /** The highest that the server has told. */
+  /** The highest sequence number that the server has answered. */
   sequence: number;
   status: "creating" | "tracking" | "stop-pending" | "stopped";
-  /** Written before the server knew of it: the end time is a guess. */
+  /** Set while the server hasn't confirmed the sharing: until then the end time is a guess. */
   provisional?: true;
 }
 
@@ -41,11 +41,14 @@ export function readLiveSessions(record: unknown): LiveLocationSession[] {
   return items.filter(isLiveSession);
 }
 
-/** A stop that was asked for here holds here, whatever the server knows of it. */
+/**
+ * Whether the user has asked to stop the sharing. This device then shows it as stopped, even if the server doesn't know
+ * yet.
+ */
 export const isStopAsked = ({ status }: LiveLocationSession): boolean =>
   status === "stop-pending" || status === "stopped";
 
-/** There is still something to do: a place to follow, or a stop to tell. */
+/** Whether this device still has to send something: new places, or the wish to stop. */
 export const isUnfinished = ({ status, endsAt }: LiveLocationSession, now: number): boolean =>
   status !== "stopped" && endsAt > now;
 
@@ -59,7 +62,7 @@ interface SharedPlace {
   accuracy: number | null;
 }
 
-/** A sharing as this device may show it: a stop that was asked for here comes first, and what is over has no point. */
+/** A sharing as this device may show it: one that is over, or that the user has asked to stop, has no point. */
 export function showSharing<Sharing extends SharedPlace>(
   sharing: Sharing,
   session: LiveLocationSession | undefined,

@@ -2,18 +2,21 @@ import { loadAll } from "./device-record";
 import type { OfflineStore } from "./offline-store";
 
 export interface NamedFilesOptions {
-  /** Of the lock that all windows share. */
+  /** The name of the lock that all windows share. */
   lock: string;
-  /** Where the files lie, and where the records that name them: the beginnings of their paths. */
+  /** The beginnings of the paths at which the files lie, and the records that name them. */
   folders: readonly string[];
   records: readonly string[];
 }
 
-/** Files that a record of the device names. A page may end between the two: what no record names is deleted later. */
+/**
+ * Writes files with the records that name them. A page may end between the two writes, so files without a record are
+ * deleted later.
+ */
 export function createNamedFiles({ lock, folders, records }: NamedFilesOptions) {
   const lockOf = (owner: string) => `${lock}-${owner}`;
   return {
-    /** Writes a file and then the record that names it: between the two nobody takes it for a lost one. */
+    /** Runs `work`, which writes a file and then its record. Meanwhile no window deletes the file as a lost one. */
     whileNaming: <Result>(owner: string, work: () => Promise<Result>): Promise<Result> =>
       navigator.locks.request(lockOf(owner), { mode: "shared" }, work) as Promise<Result>,
 
@@ -29,7 +32,7 @@ export function createNamedFiles({ lock, folders, records }: NamedFilesOptions) 
         const files = found.filter((path) => !records.some((beginning) => path.startsWith(beginning)));
         if (files.length === 0) return;
         const named = (await Promise.all(records.map((beginning) => loadAll(store, owner, beginning)))).flat();
-        // what can't be read may name any of them
+        // a record that can't be read may name any of the files
         if (named.includes(undefined)) return;
         const names = JSON.stringify(named);
         for (const path of files) if (!names.includes(path)) await store.removeSnapshot(owner, path, epoch);

@@ -10,7 +10,7 @@ import { safeFileName } from "./attachment-file-name";
 interface Sealed {
   iv: Uint8Array<ArrayBuffer>;
   data: Uint8Array<ArrayBuffer>;
-  /** ms */
+  /** When the record was sealed, in ms. */
   saved: number;
   /** New at every sealing, so that a writer sees whether another one was faster. */
   etag?: string;
@@ -60,7 +60,7 @@ const namePath = (path: string, iv: Uint8Array): string =>
 export async function sealOffline(key: CryptoKey, owner: string, path: string, value: unknown): Promise<JsonRecord> {
   if (!owner || !path) throw new Error("Account and resource required");
   const text: string | undefined = JSON.stringify(value);
-  // would be stored as a record that never opens again
+  // such a record could never be opened again
   if (text === undefined) throw new Error("Not a JSON value");
   return { version: 1, ...(await seal(key, [owner, path], encoder.encode(text))) };
 }
@@ -99,7 +99,7 @@ export async function sealOfflineBlob(
   return record;
 }
 
-/** The bytes; a `File` when they were sealed with a name. */
+/** Opens sealed bytes; gives a `File` when they were sealed with a name. */
 export async function openOfflineBlob(
   key: CryptoKey,
   owner: string,

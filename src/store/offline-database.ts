@@ -20,11 +20,11 @@ const stores: Stores = ["accounts", "snapshots"];
 
 export interface OfflineDatabase {
   connect(): Promise<Connection>;
-  /** All reads come from one moment. */
+  /** Runs `work` in one transaction, so that all of its reads show the same state. */
   read<Result>(work: (transaction: ReadTransaction) => Promise<Result>): Promise<Result>;
   /**
-   * All of its writes happen, or none. The work waits for nothing but this database. "strict": they are on the disk when
-   * this resolves, and outlive a power cut.
+   * Runs `work` in one transaction: all of its writes happen, or none. It may wait for nothing but this database. With
+   * "strict" the writes are on the disk when this resolves, and survive a power cut.
    */
   write<Result>(
     work: (transaction: WriteTransaction) => Promise<Result>,
@@ -46,7 +46,7 @@ async function finish<Transaction extends ReadTransaction | WriteTransaction, Re
       transaction.abort();
     } catch (error) {
       reportFault(error);
-      // it had ended by itself
+      // the transaction had ended by itself
     }
     throw error;
   }

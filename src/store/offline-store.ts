@@ -46,7 +46,7 @@ export function createOfflineStore({
   const queue = createChain();
   const offlineEpoch = async (): Promise<number> => (await database.read(readOwnerState)).epoch;
 
-  /** Owner and epoch of one moment. Null: nobody uses the device. */
+  /** Owner and epoch, read together. The owner is null when nobody uses the device. */
   async function offlineIdentity(): Promise<OfflineIdentity<string | null>> {
     const { active = null, epoch } = await database.read(readOwnerState);
     return { owner: active, epoch };
@@ -79,11 +79,11 @@ export function createOfflineStore({
       });
     },
 
-    /** Several records of one moment. */
+    /** Reads several records in one transaction. */
     loadSnapshots: async (owner: string, paths: readonly string[]): Promise<Reading> =>
       queue(() => records.load(owner, paths)),
 
-    /** The paths of an owner's records that begin like this. */
+    /** Lists the paths of an owner's records that begin like this. */
     async listSnapshots(owner: string, beginning: string): Promise<string[]> {
       const start = snapshotKey(owner, beginning).slice(0, -'"]'.length);
       const range = IDBKeyRange.bound(start, `${start}\uffff`);
@@ -93,7 +93,7 @@ export function createOfflineStore({
       return keys.flatMap((key) => readSnapshotKey(key)?.[1] ?? []);
     },
 
-    /** Whether the account in use has such a record, which stays closed. */
+    /** Whether the account in use has a record at this path. The record isn't opened. */
     async hasSnapshot({ owner, epoch }: OfflineIdentity, path: string): Promise<boolean> {
       return queue(() =>
         database.read(async (transaction) => {
@@ -126,7 +126,7 @@ export function createOfflineStore({
       return save(owner, path, at, durability, (key) => sealOfflineBlob(key, owner, path, blob));
     },
 
-    /** Asks neither for the active owner nor for a hold. */
+    /** Deletes the record even when its owner isn't the active one, or the store is held. */
     async removeSnapshot(owner: string, path: string, epoch?: number): Promise<void> {
       await queue(() =>
         database.write(async (transaction) => {
@@ -143,7 +143,7 @@ export function createOfflineStore({
 }
 
 export type OfflineStore = ReturnType<typeof createOfflineStore>;
-/** Reads and writes records of its account: most need no more. */
+/** The part of the store that most features need: reading and changing records of the account. */
 export type RecordStore = Pick<OfflineStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshot">;
 
 export const {

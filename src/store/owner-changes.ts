@@ -18,11 +18,11 @@ export interface OwnerChangesOptions {
   database: OfflineDatabase;
   queue: Chain;
   /**
-   * Under this name other windows learn that the account has changed: a key of the browser storage, and a channel for
-   * what the worker changes, which has no such storage.
+   * The name of the storage key and of the channel by which other windows learn that the account has changed. The
+   * channel is for changes by the worker, which can't write to the browser storage.
    */
   ownerStorageKey: string;
-  /** Records at other paths go when the session ends without a sign-out; by default all stay. */
+  /** Picks the records that stay when the session ends without a sign-out. By default all of them stay. */
   outlivesSession?: (path: string) => boolean;
 }
 
@@ -48,7 +48,7 @@ export function createOwnerChanges({ database, queue, ownerStorageKey, outlivesS
     }
   }
 
-  /** Null: the epoch has moved, or the change refuses. */
+  /** Answers the new state; null when the epoch has moved on, or the change refuses. */
   async function move(epoch: number | undefined, change: OwnerChange, clean?: Cleaning): Promise<OwnerState | null> {
     let before = epoch;
     const next = await database.write(async (transaction) => {
@@ -83,8 +83,8 @@ export function createOwnerChanges({ database, queue, ownerStorageKey, outlivesS
 
   return {
     /**
-     * The epoch now current (0 is one), or null when refused. Only an authenticated activation, after the server has
-     * named this account, ends a hold or takes the device over from another account.
+     * Gives the device to an account. Answers the new epoch, which may be 0, or null for a refusal. Only an
+     * authenticated activation, after the server has named this account, ends a hold or replaces another account.
      */
     async activateOfflineOwner(owner: string, epoch?: number, authenticated = false): Promise<number | null> {
       if (!isOwnerId(owner)) return null;
@@ -94,24 +94,29 @@ export function createOwnerChanges({ database, queue, ownerStorageKey, outlivesS
       return state.epoch;
     },
 
-    /** Before a sign-in or a switch. */
+    /** Closes the device before a sign-in or a switch of accounts. */
     async parkOfflineOwner(epoch?: number): Promise<boolean> {
       return queue(async () => (await move(epoch, park)) !== null);
     },
 
-    /** The session has ended without a sign-out: the data stays, closed, until the same owner signs in. */
+    /**
+     * Closes the device when the session has ended without a sign-out. The data stays for the next sign-in of the same
+     * owner.
+     */
     async suspendSnapshots(epoch?: number): Promise<boolean> {
       const clean: Cleaning | undefined =
         outlivesSession && ((transaction) => deleteRecords(transaction, (_owner, path) => !outlivesSession(path)));
       return queue(() => close(epoch, suspend, clean));
     },
 
-    /** Sign-out: deletes the key and every record of this owner. Refuses while somebody else uses the device. */
+    /** Signs the owner out: deletes the key and all records. Refuses while another account uses the device. */
     async clearOfflineOwner(owner: string, epoch?: number): Promise<boolean> {
       return isOwnerId(owner) && queue(() => close(epoch, signOut(owner), cleanOwner(owner)));
     },
 
-    /** The same for an exit that somebody asked for: it counts whoever uses the device, and under any epoch. */
+    /**
+     * Deletes the same when the user has asked for it: also while another account uses the device, and under any epoch.
+     */
     async forgetOfflineOwner(owner: string): Promise<void> {
       if (!isOwnerId(owner)) return;
       const state = await queue(() => move(undefined, forget(owner), cleanOwner(owner)));

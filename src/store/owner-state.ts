@@ -7,11 +7,11 @@ import type { ReadTransaction, WriteTransaction } from "./offline-database";
 export interface OwnerState {
   epoch: number;
   active?: string;
-  /** True when nobody is known who could take the data back. */
+  /** The owner who can reopen the device by a sign-in; true when no such owner is known. */
   held?: string | true;
 }
 
-/** Null refuses the change. */
+/** Gives the new state; null refuses the change. */
 export type OwnerChange = (state: OwnerState) => OwnerState | null;
 
 export const isOwnerId = (owner: unknown): owner is string =>
@@ -53,10 +53,10 @@ export const activate =
     return { epoch: isChange ? epoch + 1 : epoch, active: owner };
   };
 
-/** Before a sign-in: nobody uses the data until the server has named the account. */
+/** Closes the data before a sign-in, until the server has named the account. */
 export const park: OwnerChange = ({ epoch, active, held }) => ({ epoch: epoch + 1, held: active ?? held });
 
-/** The session has ended without a sign-out: the data stays, closed. */
+/** Closes the data after a session that has ended without a sign-out. */
 export const suspend: OwnerChange = ({ epoch, active, held }) => ({ epoch: epoch + 1, held: active ?? held ?? true });
 
 export const signOut =
@@ -64,7 +64,7 @@ export const signOut =
   ({ epoch, active }) =>
     active === undefined || active === owner ? { epoch: epoch + 1, held: true } : null;
 
-/** Like `signOut`, and whoever else uses the device goes on undisturbed. */
+/** Like `signOut`, but another account that uses the device stays signed in. */
 export const forget =
   (owner: string): OwnerChange =>
   (state) =>

@@ -10,7 +10,7 @@ const outlasting = [
   "thread-view/",
 ];
 
-/** A device store apart from the app's, for trying things out. When its session ends, only what somebody made stays. */
+/** A separate device store for the review pages. When its session ends, only drafts, queues and other own work stay. */
 export const createReviewStore = (name: string, ownerStorageKey: string) =>
   createOfflineStore({
     name,

@@ -3,11 +3,11 @@ import type { Connection, OfflineDatabase, ReadTransaction, WriteTransaction } f
 import { isOpenFor, isOwnerId, readOwnerState } from "./owner-state";
 
 /**
- * Reads and writes sealed records. Sealing and opening happen outside of transactions, which end when they have to wait
- * for anything but the database; so what decides a write is compared in the very transaction that writes.
+ * Reads and writes sealed records. A transaction ends when it waits for anything but the database, so records are
+ * sealed and opened outside of it. What decides a write is therefore compared again in the transaction that writes.
  */
 
-/** A record that must still be as its reader saw it; null: must be absent. */
+/** A record that must be unchanged when a write happens. With null as its etag it must be absent. */
 export interface SnapshotGuard {
   path: string;
   etag: string | null;
@@ -22,13 +22,16 @@ export interface OpenedRecord {
 
 export interface Reading {
   epoch: number;
-  /** As many as the paths, null for an absent record. All of it null: the device is not open for this owner. */
+  /**
+   * One entry for each path, null for an absent record. Null instead of the list when the device isn't open for this
+   * owner.
+   */
   records: (OpenedRecord | null)[] | null;
 }
 
 export interface RecordWrite {
   path: string;
-  /** Null deletes. */
+  /** The new record; null deletes the old one. */
   record: SnapshotRecord | null;
 }
 
@@ -36,7 +39,7 @@ type Opener = typeof openOffline;
 
 export const snapshotKey = (owner: string, path: string): string => JSON.stringify([owner, path]);
 
-/** Owner and path; null for a key that no store wrote. */
+/** Splits a key into owner and path; null for a key that this store hasn't written. */
 export function readSnapshotKey(key: string): [owner: string, path: string] | null {
   try {
     const parts: unknown = JSON.parse(key);
@@ -52,7 +55,10 @@ const openAny: Opener = (key, owner, path, record) =>
   record.version === 2 ? openOfflineBlob(key, owner, path, record) : openOffline(key, owner, path, record);
 
 export function createSealedRecords({ connect, read, write }: OfflineDatabase) {
-  /** A key lives as long as its epoch, so it is read once. Another connection may lead to another database. */
+  /**
+   * The last key that was read. It holds for its epoch and its connection, as another connection may lead to another
+   * database.
+   */
   let known: { connection: Connection; epoch: number; owner: string; key: CryptoKey } | null = null;
 
   const knownKey = (connection: Connection, epoch: number | undefined, owner: string): CryptoKey | null =>
@@ -98,7 +104,7 @@ export function createSealedRecords({ connect, read, write }: OfflineDatabase) {
       return { epoch, records: now.epoch === epoch && isOpenFor(now, owner) ? records : null };
     },
 
-    /** The owner's key, made at the first write. Null: this owner may not write under this epoch. */
+    /** The owner's key, made at the first write; null when this owner may not write under this epoch. */
     async keyFor(owner: string, epoch: number | undefined): Promise<CryptoKey | null> {
       const before = knownKey(await connect(), epoch, owner);
       if (before) return before;
@@ -110,13 +116,13 @@ export function createSealedRecords({ connect, read, write }: OfflineDatabase) {
         if (state.epoch !== epoch) return null;
         // an owner never gets a second key, even when another window was faster
         const key = (await readKey(transaction, epoch, owner)) ?? candidate;
-        // also brings a key of the first releases into its present form
+        // this also rewrites a key of the first releases in its present form
         await transaction.objectStore("accounts").put(key, owner);
         return key;
       });
     },
 
-    /** Answers whether the writes happened: all of them, under this epoch and while every guard held. */
+    /** Writes all records, or none if the epoch has changed or a guard doesn't hold. Answers whether it has written. */
     commit(
       owner: string,
       epoch: number | undefined,
@@ -131,7 +137,7 @@ export function createSealedRecords({ connect, read, write }: OfflineDatabase) {
           ...guards.map(({ path }) => snapshots.get(snapshotKey(owner, path))),
         ]);
         if (state.epoch !== epoch) return false;
-        // what is held may be deleted, never written
+        // while the device is held, records may be deleted but not written
         if (!isOpenFor(state, owner) && writes.some(({ record }) => record !== null)) return false;
         if (guards.some(({ etag }, index) => (present[index]?.etag ?? null) !== etag)) return false;
         await Promise.all(

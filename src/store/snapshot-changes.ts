@@ -3,8 +3,8 @@ import { openOffline, type Sealable, sealOffline, sealOfflineBlob } from "./offl
 import type { SealedRecords, SnapshotGuard } from "./sealed-records";
 
 /**
- * Changes that rest on what was read: one record, a pair, or a record while others stay as they are. When somebody else
- * wrote in between, nothing is written.
+ * Changes records on the basis of what was read: one record, a pair, or one record on condition that others are
+ * unchanged. When another window has written in between, nothing is written.
  */
 
 /** Gives the new value, or `undefined` to leave the record alone. May run several times, may throw, never waits. */
@@ -33,7 +33,7 @@ function checkGuards(guards: unknown, target: string): void {
     throw new Error("Invalid draft guards");
 }
 
-/** Tries again on fresh data while others are faster. */
+/** Tries again with fresh data as long as other windows are faster. */
 async function insist<Result>(attempt: () => Promise<Result | typeof lost>): Promise<Result> {
   for (let count = 0; count < mostAttempts; count += 1) {
     const result = await attempt();
@@ -45,7 +45,7 @@ async function insist<Result>(attempt: () => Promise<Result | typeof lost>): Pro
 export interface SnapshotChangesOptions {
   records: SealedRecords;
   queue: Chain;
-  /** Turns between this window and the others. */
+  /** Lets the changes of this window wait for each other. */
   turns: Chain;
   offlineEpoch: () => Promise<number>;
 }
@@ -53,7 +53,7 @@ export interface SnapshotChangesOptions {
 export function createSnapshotChanges({ records, queue, turns, offlineEpoch }: SnapshotChangesOptions) {
   const inTurn: Chain = (work) => queue(() => turns(work));
 
-  /** One try: the new value, the old one when there is no new one, null when refused. */
+  /** Tries once. Answers the new value, the old one when nothing was to be changed, or null for a refusal. */
   async function changeOne(
     owner: string,
     path: string,
@@ -87,7 +87,7 @@ export function createSnapshotChanges({ records, queue, turns, offlineEpoch }: S
       return inTurn(() => insist(() => changeOne(owner, path, change, { epoch: at, durability })));
     },
 
-    /** Both values, each null when absent, from one moment. */
+    /** Reads both values in one transaction. A missing one is null. */
     async loadSnapshotPair(owner: string, pair: SnapshotPair): Promise<PairValues | null> {
       checkPair(pair);
       return queue(async () => {
@@ -96,7 +96,7 @@ export function createSnapshotChanges({ records, queue, turns, offlineEpoch }: S
       });
     },
 
-    /** Both records are written, or neither. */
+    /** Changes both records, or neither. */
     async updateSnapshotPair(
       owner: string,
       pair: SnapshotPair,
@@ -142,7 +142,7 @@ export function createSnapshotChanges({ records, queue, turns, offlineEpoch }: S
       });
     },
 
-    /** Tries once: a lost race is a refusal. */
+    /** Changes a record if the guards hold. It tries once: when another window was faster, that counts as a refusal. */
     async updateSnapshotGuarded(
       owner: string,
       path: string,
@@ -157,7 +157,7 @@ export function createSnapshotChanges({ records, queue, turns, offlineEpoch }: S
       });
     },
 
-    /** Also while the store is held. */
+    /** Deletes a record if the guards hold, also while the store is held. */
     async removeSnapshotGuarded(
       owner: string,
       path: string,

@@ -2,7 +2,10 @@ import { deleteDB } from "idb";
 import { afterEach, beforeEach } from "vitest";
 import { createOfflineStore } from "./offline-store";
 
-/** Each test has a device of its own, which Anna has signed in on. Answers a store of it, as every window has its own. */
+/**
+ * Gives each test a device of its own, with Anna signed in. The returned function opens a store of it, as each window
+ * does.
+ */
 export function useDevice() {
   let name = "";
   beforeEach(async () => {

@@ -4,15 +4,15 @@ import { createDraftList, type ListedDraft, withoutDraft } from "./draft-list";
 import type { OfflineStore } from "./offline-store";
 
 /**
- * Drafts of forms, each for the thing that its form is about. Several windows may write about the same thing: each goes on
- * with its own draft, the others stay beside it.
+ * Drafts of forms about one thing each, such as a listing. When several windows write about the same thing, each goes
+ * on with its own draft, and the others are kept, too.
  */
 
 export interface TargetDraft<Value> extends ListedDraft {
   /** What the form is about. */
   target: string;
   value: Value;
-  /** ms */
+  /** When the draft was last written, in ms. */
   updated: number;
 }
 
@@ -24,13 +24,13 @@ export type TargetDraftStore = Pick<
 export interface TargetDraftsOptions<Value> {
   store: TargetDraftStore;
   path: string;
-  /** Null: it can't be read, and is left out. */
+  /** Reads a stored value; null leaves out a draft that can't be read. */
   read: (stored: Record<string, unknown>) => Value | null;
-  /** What the same thing is called now. */
+  /** Gives the present name of a target that older releases named differently. */
   rename?: (target: string) => string;
 }
 
-/** For one thing. */
+/** How many drafts are kept about one thing. */
 const mostDrafts = 100;
 
 export function createTargetDrafts<Value extends object>({
@@ -47,7 +47,7 @@ export function createTargetDrafts<Value extends object>({
   const list = createDraftList<TargetDraft<Value>>({ store, path, read: readDraft });
   const { change } = list;
 
-  /** Older releases kept the draft of each thing in a record of its own, and copies of it in another one. */
+  /** Takes over the drafts of older releases, which had one record for each thing, and another one for copies. */
   async function takeOver(owner: string): Promise<void> {
     for (const place of await store.listSnapshots(owner, `${path}/`)) {
       const stored = await store.loadSnapshot(owner, place);
@@ -70,14 +70,14 @@ export function createTargetDrafts<Value extends object>({
   }
 
   return {
-    /** Of one form, the newest first. */
+    /** The drafts about one thing, the newest first. */
     async read(owner: string, target: string): Promise<TargetDraft<Value>[]> {
       return (await load(owner)).filter((draft) => draft.target === target);
     },
 
     /**
-     * Writes the value in the place of the draft with this token; where that one is gone, beside what others have made of
-     * it. Gives the new token.
+     * Replaces the draft with this token. If another window has changed it meanwhile, the value becomes a draft of its
+     * own. Answers the new token.
      */
     async save(owner: string, target: string, value: Value, token: string | null, epoch: number): Promise<string> {
       const draft = { revision: uuid(), target, value, updated: Date.now() };
@@ -91,13 +91,13 @@ export function createTargetDrafts<Value extends object>({
       return draft.revision;
     },
 
-    /** The server has it, or nothing is left of it. False: another window has gone on with it, and it stays. */
+    /** Deletes a draft that was sent or emptied. Answers false when another window has changed it: then it stays. */
     async clear(owner: string, token: string, epoch: number): Promise<boolean> {
       const written = await change(owner, epoch, (drafts) => withoutDraft(drafts, token));
       return written !== null && written.after !== written.before;
     },
 
-    /** For the question before an exit: in how many forms something waits to be saved. */
+    /** In how many forms unsaved text waits, for the question before a sign-out. */
     async count(owner: string): Promise<number> {
       return new Set((await load(owner)).map(({ target }) => target)).size;
     },

@@ -3,13 +3,13 @@ import { isRecord, recordsOf, textOf } from "../kit/records";
 import { loadAll } from "./device-record";
 import * as offlineStore from "./offline-store";
 
-/** Whether somebody has written anything: what a draft has by itself, as its id, is no text of his. */
+/** Whether the user has written anything. Fields that every draft has by itself, such as its id, don't count. */
 const hasText = (value: unknown): boolean =>
   typeof value === "object" && value !== null
     ? Object.entries(value).some(([name, part]) => !/id$|^(revision|replyTo|token|kind)$/i.test(name) && hasText(part))
     : textOf(value).trim() !== "";
 
-/** Forms are kept as JSON, and texts as they are. */
+/** What was written in a draft. Its body is JSON for a form, and plain text for a message. */
 function contentOf(draft: Record<string, unknown>): Record<string, unknown> {
   try {
     const form: unknown = JSON.parse(textOf(draft.body));
@@ -20,7 +20,10 @@ function contentOf(draft: Record<string, unknown>): Record<string, unknown> {
   }
 }
 
-/** What an account has written and not sent, and only this device has. Forms with a store of their own aren't in it. */
+/**
+ * Counts the texts that an account hasn't sent and only this device has. Forms with a store of their own aren't
+ * included.
+ */
 export const createUnfinishedForms = (
   store: Pick<offlineStore.OfflineStore, "listSnapshots" | "loadSnapshot"> = offlineStore,
 ) => ({
@@ -28,11 +31,11 @@ export const createUnfinishedForms = (
     const isCurrent = (path: string) => !path.includes("versions");
     const families = ["chat/", "group/", "status-reply/", "suggestion"].map((family) => `draft/${family}`);
     const drafts = await Promise.all(families.map((family) => loadAll(store, owner, family, isCurrent)));
-    // the server has a copy of what stands in most message fields
+    // the chat list names the drafts that the server has, too
     const copies = new Set(recordsOf((await store.loadSnapshot(owner, "/api/inbox"))?.value).map(({ draft }) => draft));
     return recordsOf(drafts.flat()).filter((draft) => {
       const content = contentOf(draft);
-      // a publication that was handed over waits in its queue
+      // a publication that was sent already waits in its queue
       return hasText(content) && !copies.has(draft.body) && !(content.pending && content.actions);
     }).length;
   },

@@ -4,13 +4,13 @@ import type { SavedRead } from "./saved-read";
 
 interface SeenAnswer {
   tag: string | null;
-  /** The saved copy is this very answer. */
+  /** Whether the saved copy is this very answer. */
   isKept: boolean;
 }
 
 /**
- * Knows by its tag which answer of the server went last to the device, for each read. A page asks "anything new since
- * that answer?"; the question leaves only when the device has seen that answer too: else its copy would stay behind.
+ * Remembers for each read the tag of the server's last answer. A page asks "anything new since that answer?"; the
+ * question may leave only when the device has seen that answer, too: else the saved copy would stay behind the page.
  */
 export function createAnswerTags() {
   const answers = new RecentMap<SeenAnswer>(500);
@@ -25,13 +25,13 @@ export function createAnswerTags() {
   return {
     ofCopy,
 
-    /** The device has seen the answer that the page has. */
+    /** Whether the device has seen the answer that the page has. */
     hasSeen: (read: SavedRead): boolean => answers.get(keyOf(read))?.tag === read.request.headers.get("if-none-match"),
 
-    /** Lets the copy follow the server's reply, unless it is that answer already. `save` says whether it was stored. */
+    /** Calls `save`, which answers whether it has stored the reply, unless the saved copy is this answer already. */
     async keep(read: SavedRead, { status, headers }: Response, save: () => Promise<boolean>): Promise<void> {
       const tag = headers.get("etag");
-      // whoever prepares the device looks for the copy itself
+      // the preparation for offline use wants its copy written in any case
       const isPrepared = read.request.headers.has("x-quilba-connectivity-probe");
       if (status === 304 || (tag !== null && tag === ofCopy(read) && !isPrepared)) return;
       const answer: SeenAnswer = { tag, isKept: false };

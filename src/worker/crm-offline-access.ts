@@ -4,8 +4,9 @@ import type { OfflineStore } from "../store/offline-store";
 import { offlineJsonPath } from "./offline-policy";
 
 /**
- * Whether the device may show the saved CRM of an organisation. One refusal closes all of its reads, and so does a list of
- * the own organisations in which the reader doesn't lead it any more: the device reads that one by itself.
+ * Whether the device may show the saved CRM of an organisation. One refusal of the server closes all of its reads. So
+ * does a list of the user's organisations in which they no longer lead it: the device reads that list even if nobody
+ * opens the CRM.
  */
 
 interface CrmAccessRecord {
@@ -42,13 +43,13 @@ export function createCrmOfflineAccess(store: CrmAccessStore) {
     return { path, token: record?.token ?? null, denied: record?.denied === true };
   }
 
-  /** Before the request leaves: what the device believes now. */
+  /** What the device believes before the request leaves. */
   async function capture(owner: string | null, address: string | URL): Promise<CrmAccessCapture | null> {
     const path = recordPath(address);
     return owner && path !== null ? captureAt(owner, path) : null;
   }
 
-  /** Decides only where nothing was decided since. */
+  /** Stores the decision, unless a newer one was stored since the capture. */
   async function decide(owner: string, { path, token }: CrmAccessCapture, denied: boolean, epoch: number) {
     const next = (stored: unknown): CrmAccessRecord | undefined =>
       (readAccess(stored)?.token ?? null) === token ? { token: uuid(), denied } : undefined;
@@ -74,7 +75,7 @@ export function createCrmOfflineAccess(store: CrmAccessStore) {
       if (owner && captured) await decide(owner, captured, false, epoch);
     },
 
-    /** Before the list of the own organisations is read: those whose CRM the device shows. */
+    /** The organisations whose CRM the device shows, before the list of the user's organisations is read. */
     async captureOpen(owner: string | null, { pathname }: URL): Promise<CrmAccessCapture[]> {
       if (!owner || pathname !== "/api/beauty-business/list") return [];
       const paths = await store.listSnapshots(owner, folder);
@@ -82,7 +83,7 @@ export function createCrmOfflineAccess(store: CrmAccessStore) {
       return records.filter(({ denied }) => !denied);
     },
 
-    /** After it. */
+    /** Closes those of them that the user doesn't lead according to the list. */
     async closeOthers(owner: string | null, open: CrmAccessCapture[], list: unknown, epoch: number): Promise<void> {
       const led = recordsOf(list).filter(({ role }) => role === "owner" || role === "manager");
       const paths = new Set(led.map(({ id }) => `${folder}${id}`));

@@ -9,7 +9,7 @@ export interface DeletedMessages extends MarkedConversation {
   store: Pick<OfflineStore, "offlineIdentity" | "inspectDownloadedChatFiles" | "removeDownloadedChatFiles">;
   /** At most 500 ids. */
   messages: readonly string[];
-  /** The server itself has said that they are deleted. */
+  /** Whether the server itself has said that they are deleted. */
   confirmed: boolean;
 }
 

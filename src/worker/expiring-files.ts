@@ -12,7 +12,7 @@ const readEnds = (value: unknown): Map<string, number> =>
     Object.entries(isRecord(value) ? value : {}).filter(([, end]) => typeof end === "number") as [string, number][],
   );
 
-/** Null: the copy may stay. */
+/** Notes when copies end. A copy with null instead of an end may stay. */
 export async function noteExpiringFiles(
   store: Pick<OfflineStore, "updateSnapshot">,
   { owner, epoch }: OfflineIdentity,

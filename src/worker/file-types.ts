@@ -1,6 +1,6 @@
 /**
- * Here the server gives every file as it was released: installed workers know this prefix. The plain path may be answered by
- * an older package.
+ * Under this prefix the server gives every file as it was released. Installed workers know it, so it stays. The plain
+ * path may be answered by the older package of the Android shell.
  */
 export const releasePrefix = "/release-assets/301";
 

@@ -3,7 +3,9 @@ import { attachmentKey } from "./deleted-message-cache";
 import { hasFileEnded } from "./expiring-files";
 import { loadMarks, type MarkedConversation } from "./offline-message-marks";
 
-/** Whether the file of a message has gone with it, as far as this device knows. Also true when the account has changed. */
+/**
+ * Whether the file of a message has gone with it, as far as this device knows. Also true when the account has changed.
+ */
 export async function isMessageGone(
   store: RecordStore,
   conversation: MarkedConversation,

@@ -30,7 +30,7 @@ export function createHeavyFiles({
       return fresh;
     },
 
-    /** Drops what this release doesn't have. */
+    /** Deletes the files that this release doesn't have. */
     async clean(): Promise<void> {
       if (!(await storage.has(cacheName))) return;
       const cache = await storage.open(cacheName);

@@ -11,8 +11,8 @@ export type NewsStore = Pick<
 >;
 
 /**
- * What a fresh page of a conversation means for what the device keeps of its messages elsewhere: attachments, and pages
- * that were saved earlier. Every page passes here, whoever asked for it. The file of a starred message stays.
+ * Brings what the device keeps of a conversation's messages (attachments, and history pages saved earlier) into line
+ * with a fresh history page. The worker calls it for every such page. The file of a starred message stays.
  */
 export async function followHistoryPage(
   store: NewsStore,

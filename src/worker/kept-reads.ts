@@ -1,22 +1,21 @@
 import { isRecord } from "../kit/records";
 
 /**
- * Every read whose answer the device keeps: one row each, by its path below /api/. The worker answers it from the copy
- * when there is no network, the preparation reads ahead what says so, in this order, and the tests of both sides go
- * through the rows.
+ * Every read whose answer the device keeps: one row each, by its path below /api/. Without a network the worker
+ * answers it from the saved copy. The preparation for offline use reads the rows with `ahead` in this order.
  */
 export interface KeptRead {
-  /** Bytes, not JSON. */
+  /** The answer is bytes, not JSON. */
   isMedia?: true;
-  /** Read ahead for offline use: once, in these views, or for each row of a list that stands above. */
+  /** How the preparation reads it ahead: once, in these views, or for each row of a list that stands above. */
   ahead?: true | ReadInViews | ReadForEach;
-  /** Its copies are about rows of that list, which is read ahead: this field of the address, or of each item, has their id. */
+  /** The list whose rows this read is about, and the field of the address, or of each item, that has the row's id. */
   about?: { list: string; as: string };
-  /** What a copy may show of an item now; null leaves it out. */
+  /** Answers what a copy may show of an item now; null leaves the item out. */
   item?: ItemRule;
   /** The answer may also be a single item. */
   isAlone?: true;
-  /** The field that names the message to which an item belongs: it is hidden and deleted with it. */
+  /** The field that names the message of an item: the item is hidden and deleted with that message. */
   message?: string;
 }
 
@@ -52,7 +51,7 @@ const service = { list: "beauty/services", as: "service" };
 const person = (as: string) => ({ list: "people", as });
 
 export const keptReads: Record<string, KeptRead> = {
-  // the preparation walks through these by itself
+  // the preparation has code of its own for these
   me: {},
   inbox: { item: withPreview },
   thread: {},
@@ -60,9 +59,10 @@ export const keptReads: Record<string, KeptRead> = {
 
   "chat-polls": { item: ifAlive, isAlone: true, message: "id" },
   "chat-events": { item: ifAlive, isAlone: true, message: "id" },
-  // its view asks what this device has stopped
+  // what this device has stopped is taken out when the copy is shown
   "chat-live-locations": { isAlone: true },
-  // no use without a network; but each upload begins with it, and only a read that comes this way reopens the line
+  // of no use without a network. But each upload begins with it, and only a read of this table can prove that the
+  // server is back
   "upload-staging": {},
   "files/*": { isMedia: true },
   avatar: { isMedia: true },
@@ -81,7 +81,7 @@ export const keptReads: Record<string, KeptRead> = {
   "calls/history": { ahead: true },
   "calls/missed": {},
   posts: { item: ifAlive, about: person("author") },
-  // a search without a network goes through the first of them
+  // without a network a search goes through the first of these views
   listings: { ahead: { views: [{ mine: "all" }, { audience: "beauty" }] } },
   "listings/beauty-featured": { ahead: true, item: ifFeatured },
   "beauty/visits": { ahead: true },
@@ -103,7 +103,7 @@ export const keptReads: Record<string, KeptRead> = {
     ahead: { list: "notebooks", as: "notebook", views: [{}, { state: "active" }, { state: "archive" }], file: "note" },
   },
 
-  // taken names, which nobody asks for yet
+  // these names are reserved: no screen reads them yet
   chats: {},
   calendar: {},
   bookings: {},

@@ -1,9 +1,9 @@
 import { isRecord } from "../kit/records";
 import type { Listing, ListingStatus } from "../model/listing";
 
-/** What the screens of the market and the device's own answers both have to know of a listing. */
+/** The rules for listings that the market's screens and the answers from saved copies share. */
 
-/** An offer for one of them also stands in "Lumessa". */
+/** Audiences of the beauty market: an offer for one of them also stands in "Lumessa". */
 export const beautyAudienceIds = [
   "private_beauty",
   "cosmetologists",
@@ -26,12 +26,15 @@ export const listingStatus = (
 
 export interface ListingViewer {
   owner: string;
-  /** As it was asked for: with any value the reader's own ones are there in every state, with all but "all" no others. */
+  /**
+   * The field of the address. Any value adds the reader's own listings in every state; all values but "all" leave out
+   * those of others.
+   */
   mine?: string | null;
   now?: number;
 }
 
-/** Rows as they may be shown now. What is no list stays as it is. */
+/** The rows that may be shown now. A value that is no list is given back unchanged. */
 export function visibleListingRows(rows: unknown, { owner, mine, now }: ListingViewer): unknown {
   if (!Array.isArray(rows)) return rows;
   return rows.filter(isRecord).flatMap((row) => {

@@ -6,8 +6,8 @@ import { namedMediaBlob } from "../store/attachment-file-name";
 export const mostMediaBytes = 15 * 1024 * 1024;
 
 /**
- * Reads the copy of a media reply; null when it is larger than the limit. The page's own stream is not touched. On a slow
- * line a file takes minutes: the time is that of a silent line.
+ * Reads the copy of a media reply; null when it is larger than the limit. The page's own stream is not touched.
+ * The time limit counts only while no bytes arrive: on a slow line a whole file takes minutes.
  */
 export async function readMediaCacheBlob(
   response: Response,

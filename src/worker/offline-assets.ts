@@ -3,5 +3,5 @@ declare const __SHELL_HASHES__: Record<string, string>;
 
 export const shellHashes = __SHELL_HASHES__;
 
-/** The paths of all that opens without a network from the first visit on. */
+/** The paths of all files that open without a network after the first visit. */
 export const offlineAssets: readonly string[] = Object.keys(shellHashes);

@@ -4,7 +4,7 @@ import { beautyAudienceIds } from "./listing-rows";
 import { offlineCacheKey } from "./offline-policy";
 
 /**
- * A search among the saved listings. The device has the newest ones, and the answers to what was searched before: those
+ * Searches the saved listings. The device has the newest ones, and the server's answers to earlier searches, which
  * reach further back.
  */
 
@@ -23,12 +23,12 @@ export interface ListingSearchResult {
   saved: number;
 }
 
-/** Whatever else is asked for only the server can judge. */
+/** Fields of a search that the device can judge. With any other field only the server can answer. */
 const knownFields = new Set(
   "q city district country kind category mine listing owner audience limit radius lat lng".split(" "),
 );
 const newestLists = ["/api/listings?mine=all", "/api/listings"];
-/** So many of the newest the service gives. */
+/** How many listings the server gives, the newest first. */
 export const mostRows = 500;
 const mostKilometres = 40_000;
 
@@ -38,7 +38,9 @@ const createdOf = ({ created }: Row): number => Number(created);
 const searchedText = ({ title, body, name, bio, topic, description, nickname, phone }: Row): string =>
   lower([title, body, name, bio, topic, description, nickname && `@${nickname}`, phone].map(textOf).join(" "));
 
-/** Rows have no coordinates: those around a point are known only from an answer for the same area. */
+/**
+ * The saved lists to search. Rows have no coordinates, so a search around a point needs an answer for the same area.
+ */
 function listsToSearch(url: URL, radius: number): string[] {
   if (radius === 0) return newestLists;
   const area = new URL(url);
@@ -71,11 +73,14 @@ function createFilter({ searchParams: fields }: URL, owner: string): (row: Row) 
   };
 }
 
-/** The few newest are in the list that was read ahead: each new listing would write a copy of them again. */
+/**
+ * Whether this read asks for the few newest listings. The list that was read ahead has them, so they get no copy of
+ * their own.
+ */
 export const isInNewestList = ({ pathname, searchParams: fields }: URL): boolean =>
   pathname === "/api/listings" && fields.has("limit") && !fields.get("radius");
 
-/** What the server has once answered from before the newest ones, beside what is found among these. */
+/** Adds to the found listings the older ones that the server once gave for the same search. */
 function joinOlder(found: Row[], newest: Row[], answer: unknown): Row[] {
   const end = newest[mostRows - 1];
   if (!end || !Array.isArray(answer)) return found;
@@ -84,7 +89,7 @@ function joinOlder(found: Row[], newest: Row[], answer: unknown): Row[] {
   return [...found, ...older].toSorted((a, b) => createdOf(b) - createdOf(a));
 }
 
-/** Null: the device can't search for that, or has the server's own answer to it and nothing younger. */
+/** Answers null when the device can't judge the search, or has the server's own answer to it and no newer list. */
 export async function searchOfflineListings({
   store,
   owner,

@@ -6,14 +6,14 @@ import { isPast } from "./kept-reads";
 import { applyOfflineMessageMarks } from "./offline-message-marks";
 
 interface SavedSharings extends OfflineIdentity {
-  /** One sharing or a list, as it was saved. */
+  /** The saved answer: one sharing or a list of them. */
   value: unknown;
   now?: number;
 }
 
 /**
- * Saved live places as they may be shown without a network: without those whose message is gone, and without the point of
- * what is over or was stopped here. Null: the account has changed.
+ * Saved live places as they may be shown without a network. Those whose message is gone are left out; a sharing that is
+ * over or was stopped on this device loses its point. Answers null when the account has changed.
  */
 export async function offlineLiveLocations(
   store: RecordStore,

@@ -3,12 +3,12 @@ import { sameData } from "../kit/same-data";
 import { isCurrentIdentity } from "../store/device-record";
 import type { RecordStore } from "../store/offline-store";
 
-/** What is hidden or deleted, noted on the device: a copy saved earlier must not bring it back. */
+/** Notes which messages are hidden or deleted, so that a copy saved earlier doesn't bring them back. */
 
 export interface MessageMark {
   hide?: boolean;
   delete?: true;
-  /** Deleted by others while it was starred here: its words are gone, its file stays. */
+  /** Others have deleted the message while it was starred here: its text is gone, its file stays. */
   blank?: true;
 }
 
@@ -29,7 +29,7 @@ export function marksPath({ scope, target }: MarkedConversation): string {
 
 function readMarks(value: unknown): Map<string, MessageMark> {
   const marks = isRecord(value) && isRecord(value.marks) ? value.marks : {};
-  const read = (mark: unknown): MessageMark => {
+  const readMark = (mark: unknown): MessageMark => {
     if (!isRecord(mark)) return {};
     return {
       hide: typeof mark.hide === "boolean" ? mark.hide : undefined,
@@ -37,7 +37,7 @@ function readMarks(value: unknown): Map<string, MessageMark> {
       blank: mark.blank === true ? true : undefined,
     };
   };
-  return new Map(Object.entries(marks).map(([id, mark]) => [id, read(mark)]));
+  return new Map(Object.entries(marks).map(([id, mark]) => [id, readMark(mark)]));
 }
 
 async function addMark(
@@ -72,7 +72,7 @@ export async function rememberMessageAction(
   return addMark(store, conversation, [message], action === "hide" ? { hide: active } : { delete: true });
 }
 
-/** Notes what others have deleted. Of a starred message the file stays. */
+/** Notes messages that others have deleted. Of a starred message the file stays. */
 export const rememberDeletedMessages = async (
   store: RecordStore,
   {
@@ -82,7 +82,7 @@ export const rememberDeletedMessages = async (
   }: MarkedConversation & { messages: readonly string[]; starred?: boolean },
 ): Promise<boolean> => addMark(store, conversation, messages, starred ? { blank: true } : { delete: true });
 
-/** What is noted of each message; null when the account has changed. */
+/** The marks of the messages by their ids; null when the account has changed. */
 export async function loadMarks(
   store: RecordStore,
   conversation: MarkedConversation,
@@ -105,11 +105,11 @@ export async function applyOfflineMessageMarks<Message extends object>(
   if (!marks) return null;
   const markOf = (item: object) => marks.get(String(Reflect.get(item, "id")));
   const isBlank = (mark?: MessageMark) => mark?.delete || mark?.blank;
-  const show = (message: Message): Message => {
+  const withMarks = (message: Message): Message => {
     if (isBlank(markOf(message))) return { ...message, body: "", media: null, deleted: 1 };
     const reply: unknown = Reflect.get(message, "reply");
     const mark = isRecord(reply) && markOf(reply);
     return mark && (mark.hide || isBlank(mark)) ? { ...message, reply: blankQuote(reply) } : message;
   };
-  return messages.filter((message) => !markOf(message)?.hide).map(show);
+  return messages.filter((message) => !markOf(message)?.hide).map(withMarks);
 }

@@ -13,7 +13,7 @@ export interface NetworkStateDetail {
   offline: boolean;
   /** When the copy that was just shown had been saved, in ms. */
   saved?: number;
-  /** A copy was shown although the server itself may be there. */
+  /** Set when a copy was shown although the server itself may be there. */
   savedFallback?: true;
   reason?: "pending" | "server" | "verified-api";
 }
@@ -51,12 +51,12 @@ export const offlineError = (error: string): Response =>
 
 const escapeSign = (sign: string) => `%${sign.charCodeAt(0).toString(16).toUpperCase()}`;
 
-/** Bytes that the device has: one piece, or parts that are never whole in memory. */
+/** A saved file. Its bytes lie in one piece, or in parts that are never whole in memory. */
 export interface KeptMedia {
   size: number;
   type: string;
   name: string | null;
-  /** From `start` up to `end`. */
+  /** Reads the bytes from `start` up to, not including, `end`. */
   read: (start: number, end: number) => BodyInit;
 }
 
@@ -94,7 +94,7 @@ export function offlineMediaReply(
     "x-quilba-offline": "1",
     "accept-ranges": "bytes",
     "content-disposition": disposition(media, download),
-    // as the server sends it: a page that somebody sent must not run with the reader's session
+    // the server sends the same header: an HTML file that somebody sent must not run with the reader's session
     ...(type !== "application/pdf" && { "content-security-policy": "sandbox" }),
   };
   if (range === null)
@@ -123,7 +123,7 @@ function withLivingQuote(message: unknown, now: number): unknown {
   return { ...message, reply: blankQuote(message.reply) };
 }
 
-/** The saved value without what has run out since. */
+/** The saved value without the items and messages whose time has run out since. */
 export function offlineVisible(path: string, value: unknown, now = Date.now()): unknown {
   const { item: rule, isAlone } = keptReadAt(path) ?? {};
   if (rule && Array.isArray(value)) return value.map((item) => rule(item, now)).filter((item) => item !== null);

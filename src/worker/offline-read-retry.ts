@@ -1,6 +1,5 @@
 import { RecentMap } from "../kit/recent-map";
 
-/** Remembers which reads failed lately, so that a struggling server is not asked again for what the device can answer. */
 interface Failure<Reason> {
   count: number;
   failedAt: number;
@@ -14,6 +13,9 @@ export interface ReadRetryOptions {
   maxEntries?: number;
 }
 
+/**
+ * Remembers which reads failed lately, so that a struggling server isn't asked again for what the device can answer.
+ */
 export function createOfflineReadRetry<Reason extends string = string>({
   clock = Date.now,
   random = Math.random,
@@ -21,7 +23,7 @@ export function createOfflineReadRetry<Reason extends string = string>({
 }: ReadRetryOptions = {}) {
   if (!Number.isSafeInteger(maxEntries) || maxEntries < 1 || maxEntries > 1000)
     throw new Error("Invalid retry memory limit");
-  /** In the order of the last failure, oldest first. */
+  /** The failed reads in the order of their last failure, the oldest first. */
   const failures = new RecentMap<Failure<Reason>>(maxEntries);
 
   /** The last failure of this read, unless the clock has gone back behind it. */

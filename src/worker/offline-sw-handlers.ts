@@ -58,14 +58,17 @@ export interface OfflineHandlerOptions {
   isOnline?: () => boolean;
 }
 
-/** Why the device answers: no network, a reply that is still on its way, a failing server, or a result that came too late. */
+/**
+ * Why the device answers: no network, a reply that is still on its way, a failing server, or a result that came too
+ * late.
+ */
 type Reason = "network" | "pending" | "server" | "stale";
 
 const isProbe = ({ headers }: Request) => headers.get("x-quilba-connectivity-probe") === "1";
 
 /**
- * Writes of no use later: they try also while the server seems to be out of reach. A page that lies behind another app reads
- * nothing else, and would never find the server again.
+ * Writes that are useless later, so they are tried even while the server seems unreachable. During a call behind
+ * another app the page sends nothing else, and would never learn that the server is back.
  */
 const forThisMoment = new Set(["/api/calls", "/api/calls/restart", "/api/chat-live-locations"]);
 
@@ -84,27 +87,37 @@ export function createOfflineHandlers({
   const tags = createAnswerTags();
   const writtenSince = createWrittenSince();
   let reachable = true;
-  /** The server has answered since the last failure: then the device's own word about its network does not count. */
+  /**
+   * True when the server has answered since the last failure. Then it doesn't matter that the browser reports no
+   * network.
+   */
   let networkVerified = false;
-  /** Counts the outcomes. A failure that began before the newest one says nothing any more. */
+  /**
+   * Counts the outcomes of requests. A failure of a request that began before the newest outcome says nothing any more.
+   */
   let networkRevision = 0;
-  /** A read has waited in vain: the next ones wait only a moment each, until the server answers one in time. */
+  /**
+   * True after a read has waited in vain. The next reads then wait only a moment, until the server answers one in time.
+   */
   let isSlow = false;
-  /** Aborts with the next thing that a call has to say. */
+  /** Aborted by the next write of a call: reads ahead give up the line for it. */
   let call = new AbortController();
 
-  function record(isReached: boolean): void {
+  function noteOutcome(isReached: boolean): void {
     networkRevision += 1;
     reachable = isReached;
     networkVerified = isReached;
   }
 
-  function report(reason: Reason, saved?: number): void {
+  function tellPages(reason: Reason, saved?: number): void {
     if (reason === "network") notify(true, saved);
     else if (reason !== "stale") notify(reason === "pending" && !reachable, saved, { savedFallback: true, reason });
   }
 
-  /** What the device can answer. A copy carries the tag of the answer that it is, so that the next read need not bring it. */
+  /**
+   * The device's own answer. A copy carries the tag of the server's answer, so that the next read needn't transfer it
+   * again.
+   */
   async function findAnswer(read: SavedRead): Promise<SavedAnswer | null> {
     const tag = tags.ofCopy(read);
     const answer = await findSavedAnswer(store, access, read);
@@ -117,14 +130,14 @@ export function createOfflineHandlers({
   async function findCopy(read: SavedRead, reason: Reason): Promise<Response | null> {
     const answer = await findAnswer(read);
     if (!answer?.response.ok) return null;
-    report(reason, answer.saved);
+    tellPages(reason, answer.saved);
     return answer.response;
   }
 
   /** The device's last word: a saved copy, or the reason why there is none. */
   async function answerSaved(read: SavedRead, reason: Reason): Promise<Response> {
     const answer = await findAnswer(read);
-    if (!answer || answer.response.ok) report(reason, answer?.saved);
+    if (!answer || answer.response.ok) tellPages(reason, answer?.saved);
     if (answer) return answer.response;
     return offlineError(
       reason === "server"
@@ -133,22 +146,25 @@ export function createOfflineHandlers({
     );
   }
 
-  /** The request as it leaves: in the name of the account whose data the device holds, since the server refuses any other. */
-  function outgoing(read: SavedRead): Request {
+  /**
+   * The request for the network. It names the account whose data the device holds, so that the server refuses any
+   * other.
+   */
+  function requestFor(read: SavedRead): Request {
     const { request, url, owner } = read;
     const headers = new Headers(request.headers);
     const isMe = url.pathname === "/api/me";
     if (owner && !isMe && !headers.has("x-quilba-account")) headers.set("x-quilba-account", owner);
-    // the answer that names the account also opens the device for it
+    // the body of "/api/me" is always needed: it names the account, and opens the device for it
     if (isMe || !tags.hasSeen(read)) headers.delete("if-none-match");
-    // who reads ahead has made sure that the copy is there
+    // the preparation has made sure that the copy is there
     const tag = isReadAhead(request) ? tags.ofCopy(read) : null;
     if (tag !== null) headers.set("if-none-match", tag);
     // an image or a recording is asked for in a mode that silently drops the header
     return new Request(request, { headers, mode: "same-origin" });
   }
 
-  /** The server has answered: the device follows, and the page gets the reply. */
+  /** Brings the saved data into line with the server's reply, and gives the page its reply. */
   async function settle(
     read: SavedRead,
     captured: AccessCapture,
@@ -191,7 +207,7 @@ export function createOfflineHandlers({
     let response: Response;
     let data: unknown;
     try {
-      [response, data] = await networkRead(outgoing(read), {
+      [response, data] = await networkRead(requestFor(read), {
         ...network,
         consume: async (reply: Response): Promise<[Response, unknown]> => {
           const isJson = !isMedia && reply.ok && reply.status !== 206;
@@ -201,7 +217,7 @@ export function createOfflineHandlers({
     } catch (error) {
       if (request.signal.aborted) throw error;
       if (await isStale()) return answerSaved(read, "stale");
-      record(false);
+      noteOutcome(false);
       if (!isMedia) retry.failed(retryKey, "network");
       return answerSaved(read, "network");
     }
@@ -211,11 +227,11 @@ export function createOfflineHandlers({
     }
     if (response.status >= 500) {
       if (await isStale()) return answerSaved(read, "stale");
-      record(true);
+      noteOutcome(true);
       if (!isMedia) retry.failed(retryKey, "server");
       return answerSaved(read, "server");
     }
-    record(true);
+    noteOutcome(true);
     if (isForced) retry.clearAll();
     else retry.clear(retryKey);
     notify(false);
@@ -223,8 +239,9 @@ export function createOfflineHandlers({
   }
 
   /**
-   * Of two answers that name different accounts the first one moves the device, and the other comes too late for it: the
-   * page would go on with an account that the device refuses. Only a new question tells which of them holds.
+   * Reads "/api/me". When two replies name different accounts, the first one switches the device, and the second one
+   * would leave the page with an account that the device refuses. So the server is asked once more which account is
+   * signed in.
    */
   async function readAccount(read: SavedRead, waitUntil?: WaitUntil): Promise<Response> {
     const reply = await readApi(read, waitUntil);
@@ -244,18 +261,19 @@ export function createOfflineHandlers({
     }
   }
 
-  /** The server has answered a write. */
+  /** Called when the server has answered a write. */
   function written(path: string): void {
-    record(true);
+    noteOutcome(true);
     retry.clearAll();
-    // whoever has changed something wants to see it; a shared place moves by itself, every few seconds
+    // after a change the user wants to see its result, so reads wait for the server again. A shared place is written
+    // every few seconds by itself
     if (path !== "/api/chat-live-locations") isSlow = false;
     writtenSince.written(path);
     notify(false);
   }
 
   return {
-    /** For a write that went another way. */
+    /** For a write that was sent without `mutation`. */
     written,
 
     /** Answers a GET of saved data. */
@@ -276,7 +294,7 @@ export function createOfflineHandlers({
         if (clock() - started < cachedReadTimeoutMs) isSlow = false;
         return reply;
       });
-      // a history is joined by the page with what was done in it
+      // the page adds to a history what the user has just done in it, so its old copy does no harm
       const isOld = copy.isOld && url.pathname !== "/api/thread";
       if (!mayOvertake || isOld || offlineMediaPath(url.pathname)) return reading;
 
@@ -285,7 +303,7 @@ export function createOfflineHandlers({
         timer = setTimeout(resolve, isSlow ? cachedReadTimeoutMs / 8 : cachedReadTimeoutMs, null);
       });
       const first = await Promise.race([reading, late]).finally(() => clearTimeout(timer));
-      // what the device may not show never decides for a read that is still running
+      // a refusal by the device doesn't end a read that the network may still answer
       const reply = first ?? (await findCopy(read, "pending").catch(orElse(null)));
       if (!reply) return reading;
       if (!first) {
@@ -294,13 +312,13 @@ export function createOfflineHandlers({
           waitUntil?.(reading.catch(unheard));
         } catch (error) {
           reportFault(error);
-          // the event is over; the read goes on for as long as it may
+          // the event is over: the read goes on for as long as the browser lets the worker run
         }
       }
       return reply;
     },
 
-    /** Passes on any other method, exactly once. */
+    /** Sends a request of any other method, exactly once. */
     async mutation(request: Request, url: URL): Promise<Response> {
       const isCutOff = !isOnline() && !networkVerified;
       const mayTry = reachable || forThisMoment.has(url.pathname) || signInEffect(url.pathname) !== undefined;
@@ -318,10 +336,10 @@ export function createOfflineHandlers({
       try {
         response = await fetcher(request);
       } catch (error) {
-        // what the page itself has stopped says nothing about the network
+        // a request that the page itself has aborted says nothing about the network
         if (request.signal.aborted) throw error;
         if (revision === networkRevision) {
-          record(false);
+          noteOutcome(false);
           notify(true);
         }
         return offlineError(
@@ -329,15 +347,15 @@ export function createOfflineHandlers({
         );
       }
       written(url.pathname);
-      // the reply counts, whatever the device makes of it
+      // the page gets the reply even if the device can't store what follows from it
       if (identity) await followWrittenAccount(store, url, response, identity, network).catch(unheard);
       return response;
     },
 
-    /** A reply of the server was proven elsewhere. False when the account has changed since. */
+    /** Notes that the server was reached by another way. Answers false when the account has changed since. */
     async confirmNetworkReachable(epoch: number): Promise<boolean> {
       if ((await store.offlineEpoch()) !== epoch) return false;
-      record(true);
+      noteOutcome(true);
       retry.clearAll();
       notify(false, undefined, { reason: "verified-api" });
       return true;

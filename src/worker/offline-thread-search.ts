@@ -12,7 +12,7 @@ export interface ThreadSearchOptions {
 export interface ThreadSearchResult {
   /** When the youngest of the pages was saved. */
   saved: number;
-  /** In the form of a history page. */
+  /** The found messages in the form of a history page. */
   value: {
     messages: SavedMessage[];
     nextCursor: null;

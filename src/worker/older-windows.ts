@@ -4,13 +4,13 @@ export interface OlderWindowsOptions {
   clients: Pick<WindowClients, "matchAll">;
   /** The shells of earlier releases, the last one first. */
   openOlder: () => Promise<readonly Pick<Cache, "match">[]>;
-  /** This release is just taking over. Requests come already, even before the worker hears of it. */
+  /** Whether this release is just taking over. Requests arrive even before the worker's "activate" event. */
   isTakingOver: () => boolean;
 }
 
 /**
- * Windows that were open when this release took over. Until they load anew they go on with the files of their own one: a
- * part of this release doesn't fit what they have already. Their polls keep the worker running, so it remembers them.
+ * The windows that were open when this release took over. Until they reload they get the files of their own release,
+ * since a part of this one doesn't fit what they have loaded. They stay in memory: their polls keep the worker running.
  */
 export function createOlderWindows({ clients, openOlder, isTakingOver }: OlderWindowsOptions) {
   let ids = new Set<string>();
@@ -18,13 +18,13 @@ export function createOlderWindows({ clients, openOlder, isTakingOver }: OlderWi
   let remembered: Promise<void> | undefined;
   const list = async () => (await clients.matchAll({ type: "window", includeUncontrolled: true })).map(({ id }) => id);
 
-  async function look(): Promise<void> {
+  async function readOpenWindows(): Promise<void> {
     shells = await openOlder();
-    // at a first installation the page has come from the network
+    // without an older shell this is a first installation: the page has its files from the network
     if (shells.length > 0) ids = new Set(await list());
   }
   function remember(): Promise<void> {
-    remembered ??= look();
+    remembered ??= readOpenWindows();
     return remembered;
   }
 
@@ -33,7 +33,7 @@ export function createOlderWindows({ clients, openOlder, isTakingOver }: OlderWi
     has: (id: string): boolean => isTakingOver() || ids.has(id),
     areOpen: (): boolean => ids.size > 0,
 
-    /** Whether they were there, and all have gone since. */
+    /** Whether there were such windows, and all of them have closed or reloaded. */
     async haveLeft(): Promise<boolean> {
       if (ids.size === 0) return false;
       ids = new Set((await list()).filter((id) => ids.has(id)));

@@ -1,11 +1,11 @@
 import { withDeadline } from "../kit/deadline";
 import { releasePrefix, typeOf } from "./file-types";
 
-/** Here the build puts all files of the shell, one after another. */
+/** The file in which the build puts all files of the shell, one after another. */
 const packPath = `${releasePrefix}/shell.pack`;
 
 export interface PackedShellOptions {
-  /** The files in their order. */
+  /** The paths of the files in their order. */
   paths: readonly string[];
   /** How many bytes each of them has. */
   sizes: readonly number[];
@@ -14,8 +14,9 @@ export interface PackedShellOptions {
 }
 
 /**
- * The whole shell in one reply: on a device that has nothing yet, an installation asks once and not for each file. It is
- * read like the cache of an earlier release, so whatever is missing or damaged in it comes by itself.
+ * Gives the whole shell from one reply, so that a first installation sends one request and not one for each file. The
+ * precache reads it like the cache of an earlier release: it fetches one by one the files that are missing or damaged
+ * here.
  */
 export async function openPackedShell({
   paths,
@@ -43,7 +44,7 @@ export async function openPackedShell({
       if (!range) return undefined;
       const own = new Headers(headers);
       own.set("content-type", typeOf(String(path)) ?? "");
-      // it names the pack, not this file
+      // the tag belongs to the pack, not to this file
       own.delete("etag");
       return new Response(bytes.slice(...range), { headers: own });
     },

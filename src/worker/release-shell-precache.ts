@@ -10,7 +10,7 @@ export interface ReleasePrecacheOptions {
   /** SHA-256 of each file, as 64 lowercase hex digits. */
   hashes: Readonly<Record<string, string>>;
   cache: Pick<Cache, "put">;
-  /** Where a file may lie already, from an earlier release or a try that failed. */
+  /** Caches in which a file may lie already, from an earlier release or a failed try. */
   kept?: readonly Pick<Cache, "match">[];
   origin: string;
   fetcher?: (request: Request) => Promise<Response>;
@@ -25,7 +25,7 @@ export function isPublicPath(path: string, origin: string): boolean {
   return address.origin === origin && address.pathname === path;
 }
 
-/** So many at a time. The first failure is the answer, and nothing new begins after it. */
+/** Handles the items, a few at a time. The first failure fails the whole, and no further item is begun after it. */
 export async function allOrNothing(
   paths: readonly string[],
   concurrency: number,

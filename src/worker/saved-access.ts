@@ -7,11 +7,11 @@ import { offlineError } from "./offline-policy";
 import { isGranted, refuse, type SavedRead } from "./saved-read";
 import { createThreadOfflineAccess, type ThreadAccessCapture } from "./thread-offline-access";
 
-/** The rights to what the device has saved, as they stood when a read began. */
+/** What the device believed about access to its saved copies when a read began. */
 export interface AccessCapture {
   thread: ThreadAccessCapture | null;
   crm: CrmAccessCapture | null;
-  /** Of all organisations, when the read tells which of them one leads. */
+  /** For the list of the user's organisations: those whose CRM the device shows. */
   openCrm: CrmAccessCapture[];
 }
 
@@ -22,14 +22,14 @@ type AccessStore = Pick<
 
 const brokenText = "Проверка доступа недоступна. Обновите приложение.";
 
-/** Keeps the decisions of the server about access, and asks them before a saved copy is shown. */
+/** Stores the server's decisions about access, and checks them before a saved copy is shown. */
 export function createSavedAccess(store: AccessStore) {
   const threads = createThreadOfflineAccess(store);
   const crm = createCrmOfflineAccess(store);
-  /** A decision could not be saved: from then on this context shows nothing that may be closed. */
+  /** True when a decision could not be saved. From then on no copy is shown that such a decision could close. */
   let isBroken = false;
 
-  /** True when the server has allowed the read, but a newer decision has not. */
+  /** Answers true when the server has allowed the read, but a newer decision has closed the conversation. */
   async function decideThread({ owner, url, epoch }: SavedRead, captured: AccessCapture, response: Response) {
     if (response.status === 403) await threads.reject(owner, url, epoch);
     if (!isGranted(response) || url.pathname !== "/api/thread" || !captured.thread) return false;
@@ -38,7 +38,7 @@ export function createSavedAccess(store: AccessStore) {
   }
 
   return {
-    /** Before the request leaves. */
+    /** To be called before the request leaves. Answers the refusal when the device can't tell who may read. */
     async capture({ owner, url }: SavedRead): Promise<AccessCapture | Response> {
       if (isBroken) return offlineError(brokenText);
       try {
@@ -53,7 +53,10 @@ export function createSavedAccess(store: AccessStore) {
       }
     },
 
-    /** After the server's reply, with its JSON. Gives the refusal that takes its place, if there is one. */
+    /**
+     * Stores what the server's reply says about access. Answers a refusal when the page must get it instead of the
+     * reply.
+     */
     async settle(
       read: SavedRead,
       captured: AccessCapture,
@@ -78,7 +81,7 @@ export function createSavedAccess(store: AccessStore) {
       return null;
     },
 
-    /** Before a saved copy is shown. */
+    /** The refusal to give instead of a saved copy; null when the copy may be shown. */
     async refusal({ owner, url }: SavedRead): Promise<Response | null> {
       if (isBroken) return offlineError(brokenText);
       try {

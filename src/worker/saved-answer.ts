@@ -18,17 +18,17 @@ import { savedWindow } from "./saved-window";
 import { hasStatusEnded } from "./status-files";
 
 export interface SavedAnswer {
-  /** A copy when it is ok, else a refusal. */
+  /** The saved copy when its status is ok, else a refusal. */
   response: Response;
-  /** ms */
+  /** When the copy was saved, in ms. */
   saved?: number;
-  /** Word for word what the server has answered to this read. */
+  /** Set when the copy is exactly what the server has answered to this read. */
   isWhole?: boolean;
 }
 
 export type AnswerStore = HistoryStore &
   RecordStore & {
-    /** The part that a read asks for of a file that is kept in parts; null when it is none. */
+    /** Answers a read of a large file, which the device keeps in parts; null for any other file. */
     answerLargeFile?: (identity: OfflineIdentity, read: LargeFileRead) => Promise<Response | null>;
   };
 
@@ -64,7 +64,9 @@ async function searchListings(store: AnswerStore, { owner, epoch, url }: SavedRe
   };
 }
 
-/** A card that was read by its id alone names no conversation in its address: the copy itself tells to which it belongs. */
+/**
+ * The refusal for a card that was read by its id alone. Its address names no conversation, so the copy itself is asked.
+ */
 async function cardRefusal(access: SavedAccess, read: SavedRead, value: unknown): Promise<Response | null> {
   const { pathname, searchParams } = read.url;
   if (!keptReadAt(pathname)?.isAlone || searchParams.has("scope") || !isRecord(value)) return null;
@@ -103,7 +105,7 @@ async function showCopy(
   return { response: offlineReply(shown, saved), saved, isWhole: copy === own && sameData(shown, value) };
 }
 
-/** What the device itself can answer to a read; null when it has nothing. */
+/** The device's own answer to a read; null when it has none. */
 export async function findSavedAnswer(
   store: AnswerStore,
   access: SavedAccess,

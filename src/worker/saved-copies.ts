@@ -16,7 +16,7 @@ type CopyStore = NewsStore &
   StatusFileStore &
   Pick<OfflineStore, "activateOfflineOwner" | "saveSnapshot" | "saveBlobSnapshot" | "removeSnapshot">;
 
-/** The server has named the signed-in account: from now on the device belongs to it. */
+/** Gives the device to the account that the server has named as signed in. */
 export async function keepAccount(
   store: Pick<CopyStore, "activateOfflineOwner" | "saveSnapshot">,
   key: string,
@@ -41,22 +41,22 @@ async function keepMedia(
     const blob = await readMediaCacheBlob(copy, mostMediaBytes, { signal: isWaitedFor ? undefined : callBegins });
     if (blob) await store.saveBlobSnapshot(owner, key, blob, epoch);
   };
-  // a lost copy is no loss for the page
+  // the page has the reply, even if the copy can't be saved
   const saving = save().catch(unheard);
   if (waitUntil && isWaitedFor) {
     try {
       return waitUntil(saving);
     } catch (error) {
       reportFault(error);
-      // the event is over: then the page waits a little
+      // the event is over, and the worker might be stopped: the page waits until the copy is saved
     }
   }
   await saving;
 }
 
 /**
- * Makes the saved copy follow what the server has just answered. `data` is the parsed body of a JSON read. True when the
- * copy is now this answer.
+ * Makes the saved copy follow what the server has just answered. `data` is the parsed body of a JSON read. True when
+ * the copy is now this answer.
  */
 export async function updateSavedCopy(
   store: CopyStore,
@@ -77,7 +77,7 @@ export async function updateSavedCopy(
   if (isSearch(url)) await keepNewestSearches(store, read, owner);
   const isSaved = await store.saveSnapshot(owner, key, data, epoch);
   if (url.pathname === "/api/thread") await followHistoryPage(store, conversationOfRead({ ...read, owner }), data);
-  // a search says nothing of the others
+  // only the whole list tells which statuses are gone, a search doesn't
   if (key === "/api/posts?kind=story") await followStatuses(store, { owner, epoch }, data);
   return isSaved;
 }

@@ -4,18 +4,20 @@ import type { ChatAddress } from "../model/chat-address";
 import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
 import type { OpenedRecord } from "../store/sealed-records";
 
-/** The history of one conversation, as far as the device has kept its plain pages without a gap from the newest one on. */
+/**
+ * The history of one conversation, as far as the device has kept its plain pages without a gap from the newest one on.
+ */
 export interface SavedHistory {
-  /** Oldest first. */
+  /** The messages, the oldest first. */
   messages: SavedMessage[];
   /** When the youngest of the pages was saved. */
   saved: number;
   ttl: unknown;
   capabilities: unknown;
-  /** Which kinds of cards the conversation has: without it the screen asks for none. */
+  /** Which kinds of cards (polls, events) the conversation has. Without this field the screen loads none. */
   cards: unknown;
   pages: number;
-  /** The first message of the conversation is among them. */
+  /** Whether the first message of the conversation is among them. */
   complete: boolean;
 }
 
@@ -27,7 +29,7 @@ type SavedPage = Record<string, unknown> & { messages: unknown[]; nextCursor?: u
 
 export type HistoryStore = Pick<OfflineStore, "loadSnapshots" | "listSnapshots">;
 
-/** Enough to keep the database busy while others are being opened, and few enough for the memory of a phone. */
+/** How many pages are read at once: enough to keep the database busy, and few enough for the memory of a phone. */
 const pagesAtOnce = 16;
 const olderPages = "/api/thread?before=";
 
@@ -63,14 +65,14 @@ async function joinPages(
   let pages = 0;
   let complete = false;
 
-  async function read(before?: string): Promise<SavedPage | null> {
+  async function readPage(before?: string): Promise<SavedPage | null> {
     const copy = copies.get(pagePath(conversation, before));
     if (!copy || !isPage(copy.value)) return null;
     saved = Math.max(saved, copy.saved);
     return copy.value;
   }
 
-  for await (const { page, next, isLost } of historyPages(read)) {
+  for await (const { page, next, isLost } of historyPages(readPage)) {
     newest ??= page;
     for (const message of page.messages) {
       // the newer page knows of edits and deletions that came after the older one was saved
@@ -89,8 +91,8 @@ async function joinPages(
 }
 
 /**
- * Pages are read side by side: one after another, each would have to wait for the one that names it. As many as the
- * conversations, null where there is no page; null in all when the account has changed.
+ * Reads the histories of several conversations. Their pages are read side by side, without waiting for the newer page
+ * that names each of them. A conversation without pages gives null; the whole is null when the account has changed.
  */
 async function readHistories(
   store: HistoryStore,
@@ -112,7 +114,7 @@ async function readHistories(
   return Promise.all(conversations.map((conversation) => joinPages(copies, conversation, maxPages)));
 }
 
-/** For who reads the histories of many conversations. */
+/** Prepares reading the histories of many conversations: lists the saved pages once for all of them. */
 export async function openSavedHistories(store: HistoryStore, identity: OfflineIdentity) {
   const older = await listOlderPages(store, identity.owner);
   return (conversations: readonly ChatAddress[]) => readHistories(store, identity, conversations, older);
@@ -125,7 +127,7 @@ export interface SavedHistoryOptions extends OfflineIdentity {
   maxPages?: number;
 }
 
-/** Null when there is no page, or the account has changed meanwhile. */
+/** The saved history of one conversation; null when there is no page, or the account has changed meanwhile. */
 export async function readSavedHistory({
   store,
   scope,

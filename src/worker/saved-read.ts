@@ -6,11 +6,11 @@ export interface SavedRead {
   key: string;
   owner: string | null;
   epoch: number;
-  /** Aborts when a call needs the line: what is only read ahead can wait. */
+  /** Aborts when a call needs the line: a read ahead stops then. */
   callBegins?: AbortSignal;
 }
 
-/** Nobody waits for it: the device gets it for a time without a network. */
+/** Whether the preparation for offline use asks: then no user waits for the answer. */
 export const isReadAhead = ({ headers }: Request): boolean => headers.get("x-quilba-offline-prepare") === "1";
 
 /** The conversation that a read of an account belongs to. */
@@ -21,9 +21,9 @@ export const conversationOfRead = ({ owner, epoch, url }: Pick<SavedRead, "epoch
   target: url.searchParams.get("target") ?? "",
 });
 
-/** The server has given what was asked for; with 304 it is what the page has already. */
+/** Whether the server has allowed the read. With 304 the page has the answer already. */
 export const isGranted = ({ ok, status }: Response): boolean => ok || status === 304;
 
-/** A refusal that the device makes itself. */
+/** A refusal by the device itself, in the form of the server's. */
 export const refuse = (status: 403 | 409, error: string, code?: string): Response =>
   new Response(JSON.stringify({ error, code }), { status, headers: { "content-type": "application/json" } });

@@ -15,7 +15,7 @@ type OwnedRead = SavedRead & { owner: string };
 
 const accountChanged: SavedView = { refusal: "Аккаунт изменился" };
 
-/** Whether the user has left this message in its conversation; null when the account has changed. */
+/** Whether the message is neither hidden nor deleted; null when the account has changed. */
 async function isMessageLeft(
   store: RecordStore,
   { owner, epoch }: OwnedRead,
@@ -34,7 +34,10 @@ async function viewThread(store: RecordStore, read: OwnedRead, value: unknown): 
   return messages ? { value: { ...page, messages } } : accountChanged;
 }
 
-/** Items that belong to a message, which `idField` names. An item without one belongs to no conversation. */
+/**
+ * The items whose messages may be shown. `idField` names the message of an item; one without it belongs to no
+ * conversation.
+ */
 async function viewItems(store: RecordStore, read: OwnedRead, value: unknown, idField: string): Promise<SavedView> {
   const left: unknown[] = [];
   for (const item of Array.isArray(value) ? value : [value]) {

@@ -30,8 +30,8 @@ function findPart({ messages, complete }: SavedHistory, fields: URLSearchParams)
 }
 
 /**
- * The screen reads a conversation in windows, the preparation for offline use in plain pages: a window of the saved
- * pages, when they are newer than `since`.
+ * Cuts a history window out of the saved plain pages, when they are newer than `since`. The screen asks for windows,
+ * while the preparation for offline use saves plain pages.
  */
 export async function savedWindow(
   store: HistoryStore,

@@ -2,8 +2,8 @@ import type { OfflineStore } from "../store/offline-store";
 import type { SavedRead } from "./saved-read";
 
 /**
- * Each search leaves a copy of what it has found, under its own words and place. A phone that moves would make new ones
- * all day: the newest stay.
+ * Each search leaves a copy of its result, under its own words and place. A phone that moves would add copies all day,
+ * so only the newest ones are kept.
  */
 const searchesPath = "/local/searches-v1";
 const mostSearches = 30;
@@ -11,7 +11,10 @@ const searchFields = ["q", "country", "city", "district", "area", "lat", "owner"
 
 export const isSearch = ({ searchParams }: URL): boolean => searchFields.some((name) => searchParams.get(name));
 
-/** Before the copy is saved: so none is forgotten. */
+/**
+ * Lists the search and deletes the oldest copies. Called before the new copy is saved, so that no copy is missing in
+ * the list.
+ */
 export async function keepNewestSearches(
   store: Pick<OfflineStore, "updateSnapshot" | "removeSnapshot">,
   { key, epoch }: Pick<SavedRead, "key" | "epoch">,
@@ -21,7 +24,7 @@ export async function keepNewestSearches(
   const note = (saved: unknown): string[] | undefined => {
     const keys = Array.isArray(saved) ? saved.filter((one) => typeof one === "string") : [];
     old = [];
-    // those that are asked in turns change nothing
+    // a search among the newest half keeps its place: searches that alternate cause no write
     if (keys.slice(0, mostSearches / 2).includes(key)) return undefined;
     const all = [key, ...keys.filter((one) => one !== key)];
     old = all.slice(mostSearches);

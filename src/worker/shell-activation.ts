@@ -12,7 +12,10 @@ const pauseMs = 5000;
 const silenceMs = 1000;
 const handOverMs = 3000;
 
-/** No call, no recording, no chosen file, no open dialog. The native shell updates itself. */
+/**
+ * Whether the page may be replaced now: no call, recording, chosen file or open dialog. The native shell updates
+ * itself.
+ */
 export function shellActivationIdle({
   document: page = document,
   events = window,
@@ -28,7 +31,7 @@ export function shellActivationIdle({
 
 let isSilent = false;
 
-/** Resolves once the page has loaded nothing for a while, also no part of itself. */
+/** Resolves once the page has loaded nothing for a while, neither data nor scripts. */
 function fallSilent(): Promise<void> {
   return new Promise((resolve) => {
     let timer = setTimeout(finish, silenceMs);
@@ -45,8 +48,8 @@ function fallSilent(): Promise<void> {
 }
 
 /**
- * The browser hands over in a moment in which the old worker has nothing to do. A request that comes just then starts
- * it again, and the new one waits for minutes: so the page sends nothing meanwhile.
+ * Calls `ask` while the page sends nothing. The browser lets the new worker take over only when the old one is idle: a
+ * request at that moment would wake the old one, and the new one would wait for minutes.
  */
 async function askInSilence(worker: ServiceWorker, ask: () => void): Promise<void> {
   if (isSilent) return;
@@ -146,7 +149,7 @@ export function watchShellActivation(
     }
   }
 
-  function follow(): void {
+  function followInstalling(): void {
     const worker = registration.installing;
     if (!worker || followed.has(worker)) return;
     followed.add(worker);
@@ -159,7 +162,7 @@ export function watchShellActivation(
 
   function refresh(): void {
     ask(registration.waiting);
-    follow();
+    followInstalling();
     keepTime();
   }
 
@@ -167,7 +170,7 @@ export function watchShellActivation(
   watchers.set(registration, watcher);
   life.own(() => watchers.delete(registration));
   life.own(keepTime);
-  life.listen(registration, "updatefound", follow);
+  life.listen(registration, "updatefound", followInstalling);
   life.listen(events, "focus", refresh);
   endWithPage(life, events);
   refresh();
@@ -176,7 +179,7 @@ export function watchShellActivation(
 
 export interface ActivationMessage {
   data: unknown;
-  /** The window that sent it. */
+  /** The window that sent the message. */
   source: object | null;
   waitUntil(work: Promise<unknown>): void;
 }

@@ -6,14 +6,14 @@ export interface CacheCleanupOptions {
   storage: CacheStorage;
   /** The name of the running release's cache. */
   current: string;
-  /** What must be in it before any older one may go. */
+  /** The files that must be in it before an older cache may be deleted. */
   required: readonly string[];
   origin: string;
 }
 
 export interface CacheCleanup {
   deleted: number;
-  /** Older caches that hold something else than public files. */
+  /** How many older caches were left because they hold something else than public files. */
   skipped: number;
   failed: number;
   /** Whether the current cache has every required file. */
@@ -33,8 +33,8 @@ export async function openShellCaches(storage: CacheStorage, except?: string): P
 }
 
 /**
- * Removes the caches of older releases, once the current one can do without them. Another build of the same release is
- * older too: the current one has come after it.
+ * Deletes the caches of older releases once the current cache is complete. The cache of another build of the same
+ * release counts as older, too.
  */
 export async function cleanOldShellCaches({
   storage,

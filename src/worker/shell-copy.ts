@@ -1,4 +1,6 @@
-/** A reply that can be kept: the whole body, without the headers that describe its way here and without an address. */
+/**
+ * A copy of a reply for the cache: the whole body, without the address and the headers that only concern the transfer.
+ */
 export function copyReply({ status, statusText, headers: received }: Response, body: ArrayBuffer): Response {
   const headers = new Headers(received);
   headers.delete("content-length");

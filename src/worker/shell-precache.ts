@@ -3,8 +3,8 @@ import { allOrNothing, isPublicPath, type ReleasePrecacheOptions } from "./relea
 import { hasUsableType } from "./shell-copy";
 
 /**
- * Fills a cache with public files as the server has them now, without a release to compare them with. The
- * worker compares: it has `release-shell-precache`, and nothing here uses this one.
+ * Fills a cache with public files as the server has them now, without comparing them with a release. The app doesn't
+ * use it: its worker does compare them, with `release-shell-precache`.
  */
 export async function precacheRequired({
   paths,

@@ -14,9 +14,12 @@ export interface ShellReadOptions {
   fetcher?: (request: Request) => Promise<Response>;
   /** The digest of the file in the installed release; absent for pages that the server makes itself. */
   digest?: string;
-  /** Whether the saved copy wins over a file that the native shell gives from its package. Absent outside that shell. */
+  /**
+   * Answers whether the saved copy is better than the file that the native shell gives from its package. Absent outside
+   * that shell.
+   */
   preferNative?: (headers: Headers) => boolean;
-  /** A saved copy is shown in place of the network's. */
+  /** Called when the saved copy is shown because the network gave nothing. */
   onOffline?: () => unknown;
   cachedTimeoutMs?: number;
   coldTimeoutMs?: number;
@@ -26,7 +29,7 @@ export interface ShellReadOptions {
   notifyTimeoutMs?: number;
 }
 
-/** A step that fails or takes too long counts as empty: the page does not wait for it. */
+/** The result of a step; undefined when it fails or takes too long, since the page doesn't wait for it. */
 async function within<Result>(ms: number, step: () => Result | Promise<Result>): Promise<Result | undefined> {
   try {
     return await withDeadline(
@@ -73,12 +76,15 @@ export async function readShell({
   const searching = opening.then(async (all) => (await all?.match(key)) ?? all?.match(url.pathname));
   const cache = await within(cacheOpenTimeoutMs, () => opening);
   const saved = await within(cacheReadTimeoutMs, () => searching);
-  /** A busy phone may need longer for its copy. Where the network doesn't help, that is worth the wait. */
+  /** Waits longer for the saved copy, which a busy phone may find late. Used only when the network gives nothing. */
   const findLate = async () => saved ?? (await within(coldTimeoutMs, () => searching));
   // The network could only give the same bytes, or those of a release that does not fit the files that are here.
   if (saved && digest !== undefined && !preferNative) return saved;
 
-  /** A signed-in user has no business on the sign-in pages: the app page must not be kept under their names. */
+  /**
+   * Whether the server has sent a signed-in user from a sign-in page to the app. The app page must not be saved under
+   * that name.
+   */
   const isSentToApp = ({ ok, redirected }: Response, address: URL) =>
     ok &&
     redirected &&
@@ -107,7 +113,7 @@ export async function readShell({
 
   try {
     const { answer, body } = await networkRead(
-      // a navigation leaves redirects to the browser: here they must be seen
+      // a navigation request leaves redirects to the browser, but `isSentToApp` has to see them
       new Request(request, { redirect: "follow" }),
       { fetcher, timeoutMs: saved ? cachedTimeoutMs : coldTimeoutMs, consume: take },
     );

@@ -1,6 +1,6 @@
 /**
- * The writes below /auth/, and what they can do to the account that this device belongs to. They prove who is there, so
- * they may try also while the server seems to be out of reach.
+ * The writes below /auth/, and what each can do to the account that the device belongs to. They are sent even while the
+ * server seems unreachable: nobody could sign in otherwise.
  */
 const signInWrites = {
   request: "nothing",
@@ -12,7 +12,7 @@ const signInWrites = {
   "pin-verify": "signs in",
   "phone-account-choice": "signs in",
   "account-switch": "signs in",
-  /** They name a session: it may be the one in use. */
+  /** These end a session that the request names: it may be the one in use. */
   "account-forget": "may sign out",
   "session-revoke": "may sign out",
   logout: "signs out",
@@ -22,6 +22,6 @@ export type SignInEffect = (typeof signInWrites)[keyof typeof signInWrites];
 
 const effects = new Map<string, SignInEffect>(Object.entries(signInWrites));
 
-/** Undefined for any other write. */
+/** What a write to this path can do to the account; undefined for a write that isn't listed. */
 export const signInEffect = (path: string): SignInEffect | undefined =>
   path.startsWith("/auth/") ? effects.get(path.slice("/auth/".length)) : undefined;

@@ -4,8 +4,8 @@ import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
 import { isPast } from "./kept-reads";
 
 /**
- * The pictures and films of statuses that somebody has watched. Their copies go with the status: at its end, or when the
- * server no longer shows it. What a saved folder has may be watched for longer.
+ * Deletes the copies of pictures and films of watched statuses: when the status ends, or when the server no longer
+ * shows it. The statuses of a saved folder may be watched for longer.
  */
 
 type ReadStore = Pick<OfflineStore, "loadSnapshot" | "loadSnapshots" | "listSnapshots">;
@@ -31,8 +31,8 @@ async function filesInFolders(store: ReadStore, owner: string): Promise<Set<unkn
   return new Set(saved.flatMap(({ items }) => recordsOf(items).map(({ media }) => media)));
 }
 
-/** Removes what has ended; `shown` are the statuses that there are by now, when the server has just said so. */
-async function clear(
+/** Deletes the copies of ended statuses. `shown`, if given, are all statuses that the server has just listed. */
+async function removeEnded(
   store: StatusFileStore,
   { owner, epoch }: OfflineIdentity,
   shown: Ends | null,
@@ -57,9 +57,9 @@ export const removeEndedStatuses = (
   store: StatusFileStore,
   identity: OfflineIdentity,
   now = Date.now(),
-): Promise<void> => clear(store, identity, null, now);
+): Promise<void> => removeEnded(store, identity, null, now);
 
-/** The server has just named the statuses that somebody may see. */
+/** Deletes copies after the server has listed the statuses that the user may see. */
 export async function followStatuses(
   store: StatusFileStore,
   identity: OfflineIdentity,
@@ -69,7 +69,7 @@ export async function followStatuses(
   const ends = recordsOf(statuses).flatMap(({ media, expires }) =>
     typeof media === "string" && typeof expires === "number" ? [[media, expires] as const] : [],
   );
-  await clear(store, identity, Object.fromEntries(ends), now);
+  await removeEnded(store, identity, Object.fromEntries(ends), now);
 }
 
 /** Whether a copy belongs to a status that may no longer be seen. */

@@ -25,7 +25,10 @@ import type { WorkerScope } from "./worker-scope";
  */
 
 declare const self: WorkerScope;
-/** Put in by the build: the sizes of the shell's files, the others with their SHA-256, and one short digest of the shell. */
+/**
+ * Put in by the build: the sizes of the shell's files, the others with their SHA-256, and one short digest of the
+ * shell.
+ */
 declare const __SHELL_SIZES__: number[];
 declare const __HEAVY_HASHES__: Record<string, string>;
 declare const __SHELL_DIGEST__: string;
@@ -58,8 +61,9 @@ const olderWindows = createOlderWindows({
 /* ---------- The release ---------- */
 
 /**
- * The server makes these pages itself, each for the addresses behind it. Without them one would find the sign-in form there
- * on a slow line, and none of one's accounts. From "/login" the server sends a signed-in user away: its page is the same.
+ * Pages that the server renders itself, each with the addresses that its copy serves. Without these copies a slow line
+ * would show the plain sign-in form, without the user's accounts. "/login" gets the copy of the account switch, because
+ * the server redirects a signed-in user from it.
  */
 const accountPages = { "/account": ["/account"], "/login?switch=1": ["/login?switch=1", "/login"] };
 
@@ -86,9 +90,9 @@ async function install(): Promise<void> {
 }
 
 async function cleanUp(): Promise<void> {
-  // a build that is just being installed fills a cache that looks like an old one; it will clean up itself
+  // the cache of a build that is just being installed looks like an old one. That build will clean up itself
   if (self.registration.installing || self.registration.waiting) return;
-  // to see whether this release can stand alone means to open each of its files
+  // checking that this release is complete opens each of its files: that is needed only when there is an older cache
   const hasOlder = (await openShellCaches(caches, cacheName)).length > 0;
   if (hasOlder) await cleanOldShellCaches({ storage: caches, current: cacheName, required: offlineAssets, origin });
   await heavy.clean();
@@ -124,7 +128,7 @@ function answerShell(request: Request, url: URL): Promise<Response> {
         }
       : undefined,
     onOffline() {
-      // the native shell has its file, only an older one: that says nothing about the network
+      // the native shell gave an older file from its package, which says nothing about the network
       if (!isPackageOlder) notify(true);
     },
   });
@@ -155,7 +159,7 @@ self.addEventListener("message", (event) => {
   if (!isRecord(data) || data.type !== "quilba-release-version" || !source) return;
   if (new URL(source.url).origin !== origin) return;
   ports[0]?.postMessage({ version, versionCode });
-  // a page asks when it starts: perhaps it is one that has loaded anew
+  // a page sends this when it starts: it may have been the last window with an older release
   event.waitUntil(cleanUpLate().catch(unheard));
 });
 

@@ -1,30 +1,30 @@
 import { RecentMap } from "../kit/recent-map";
 
-/** What the device keeps of a time that the server has given, all in ms of its own clock. */
+/** A time limit that the server has set, as the device stores it. All times are ms of the device's clock. */
 export interface Term {
   /** New with every decision of the server. */
   token: string;
-  /** Null is without an end. */
+  /** When the term ends; null for one without an end. */
   deadline: number | null;
   lastSeen: number;
-  /** The clock went back: nobody knows how much time is left until the server has said it again. */
+  /** True after the clock went back: the time left is unknown until the server's next answer. */
   clockChanged: boolean;
 }
 
 export interface TermView extends Pick<Term, "clockChanged"> {
   isOver: boolean;
-  /** What its record has to take over; null when that is nothing. */
+  /** The changes to store in the record of the term; null when there are none. */
   news: Pick<Term, "lastSeen" | "clockChanged"> | null;
 }
 
-/** While a term is looked at every second, the time goes into its record this often. */
+/** How often the time goes into the record of a term that is checked every second. */
 const noteTimeMs = 60_000;
 
-/** Without an end there is no time to count: then the record stays as it is, however long somebody looks. */
+/** Whether it is time to write the clock into the record. A term without an end needs no such writes. */
 export const isTimeDue = ({ deadline, lastSeen }: Pick<Term, "deadline" | "lastSeen">, now: number): boolean =>
   deadline !== null && now - lastSeen >= noteTimeMs;
 
-/** Tells how terms stand. In between the records it remembers the time itself. */
+/** Answers how much is left of a term. Between two writes of its record the last seen time stays in memory. */
 export function createTermClock(clock: () => number): (term: Term) => TermView {
   const times = new RecentMap<number>(100);
   return ({ token, deadline, lastSeen, clockChanged: wasChanged }) => {
@@ -32,7 +32,7 @@ export function createTermClock(clock: () => number): (term: Term) => TermView {
     const clockChanged = wasChanged || !Number.isSafeInteger(now) || now < Math.max(lastSeen, times.get(token) ?? 0);
     if (!clockChanged) times.set(token, now);
     const isOver = deadline !== null && (clockChanged ? lastSeen : now) >= deadline;
-    // an end is noted at once: with the clock set back before it, nothing opens again
+    // the end is written at once, so that setting the clock back doesn't reopen anything
     const isNews = clockChanged || isTimeDue({ deadline, lastSeen }, now) || (isOver && lastSeen < deadline);
     const news = isNews && !wasChanged ? { lastSeen: clockChanged ? lastSeen : now, clockChanged } : null;
     return { clockChanged, isOver, news };

@@ -14,9 +14,9 @@ interface ThreadAccessRecord {
   /** New with every decision: a slow read never replaces a decision that came after its start. */
   token: string;
   denied: boolean;
-  /** With 2 come the fields of a group. */
+  /** 2 for a group: only then there are the fields below. */
   version?: 2;
-  /** ms; null is without end. */
+  /** When the access ends, in ms; null when it doesn't. */
   deadline?: number | null;
   lastSeen?: number;
   clockChanged?: boolean;
@@ -33,11 +33,11 @@ export interface ThreadAccessCapture {
 
 export interface ThreadAccessOptions {
   clock?: () => number;
-  /** How long a look at a record counts. A page with an open group asks every second, and reads it with every poll. */
+  /** How long a record that was read stays valid in memory. An open group asks for it every second. */
   trustMs?: number;
 }
 
-/** The history of a conversation, and all that hangs on its messages. */
+/** The paths of a conversation's history and of what belongs to its messages. */
 const threadPath = /^\/api\/(thread$|chat-)/;
 
 const asNumber = (value: unknown) => (typeof value === "number" ? value : undefined);
@@ -78,14 +78,17 @@ function deadlineOf({ target, startedAt }: ThreadAccessCapture, headers: Headers
   return Number.isSafeInteger(expires) && expires >= checked && Number.isSafeInteger(deadline) ? deadline : undefined;
 }
 
-/** The server has repeated its decision. The line is never equally quick: a second more or less is no new end. */
+/**
+ * Whether the server has only repeated its decision. Replies take differently long, so a second more or less is the
+ * same end.
+ */
 function isStillSo(record: ThreadAccessRecord, deadline: number | null, now: number): boolean {
   const { denied, version, clockChanged, lastSeen = 0 } = record;
   if (denied || version !== 2 || clockChanged || now < lastSeen || isTimeDue({ deadline, lastSeen }, now)) return false;
   return record.deadline === deadline || Math.abs(Number(record.deadline ?? Number.NaN) - Number(deadline)) < 1000;
 }
 
-/** What an answer of the server makes of the record; undefined when it stays as it is. */
+/** The record after an answer of the server; undefined when it stays as it is. */
 function decide(
   record: ThreadAccessRecord | null,
   capture: ThreadAccessCapture,
@@ -116,63 +119,65 @@ export function createThreadOfflineAccess(
     return record;
   }
 
-  async function look(owner: string, path: string): Promise<ThreadAccessRecord | null> {
+  async function readRecord(owner: string, path: string): Promise<ThreadAccessRecord | null> {
     const last = looks.get(JSON.stringify([owner, path]));
     const age = last?.record ? clock() - last.at : Number.NaN;
     if (last && age >= 0 && age < trustMs) return last.record;
     return remember(owner, path, (await store.loadSnapshot(owner, path))?.value);
   }
 
-  const change = async (
+  const changeRecord = async (
     owner: string,
     path: string,
     next: (record: ThreadAccessRecord | null) => ThreadAccessRecord | undefined,
     epoch?: number,
   ) => remember(owner, path, await store.updateSnapshot(owner, path, (stored) => next(readAccess(stored)), epoch));
 
-  /** What the record of a group says now. It closes until the next answer of the server when the clock went back. */
-  async function checkGroup(owner: string, path: string): Promise<boolean> {
-    const record = await look(owner, path);
+  /** Whether a group is open by its record. After the clock went back it is closed until the server's next answer. */
+  async function isGroupOpen(owner: string, path: string): Promise<boolean> {
+    const record = await readRecord(owner, path);
     if (!record || record.denied || record.version !== 2) return false;
     const { token, lastSeen = 0, deadline = 0, clockChanged = false } = record;
     const { isOver, news, ...now } = view({ token, lastSeen, deadline, clockChanged });
     if (news) {
-      const noting = change(owner, path, (newest) => (newest?.token === token ? { ...newest, ...news } : undefined));
-      // a full disk closes no group
+      const noting = changeRecord(owner, path, (newest) =>
+        newest?.token === token ? { ...newest, ...news } : undefined,
+      );
+      // a failed write, as with a full disk, doesn't close the group
       await noting.catch(unheard);
     }
     return !isOver && !now.clockChanged;
   }
 
   const access = {
-    /** Before the request leaves: what the device believes now. */
+    /** What the device believes before the request leaves. */
     async capture(owner: string | null, address: string | URL): Promise<ThreadAccessCapture | null> {
       const conversation = conversationOf(address);
       if (!owner || !conversation) return null;
       const { scope, target, path } = conversation;
       const startedAt = clock();
-      const record = await look(owner, path);
+      const record = await readRecord(owner, path);
       return { scope, target, path, startedAt, token: record?.token ?? null, denied: record?.denied === true };
     },
 
-    /** Before a saved copy is shown. */
+    /** Whether the saved copy for this address must not be shown. */
     async denied(owner: string | null, address: string | URL): Promise<boolean> {
       const conversation = conversationOf(address);
       if (!owner || !conversation) return false;
       const { scope, path } = conversation;
-      return scope === "group" ? !(await checkGroup(owner, path)) : (await look(owner, path))?.denied === true;
+      return scope === "group" ? !(await isGroupOpen(owner, path)) : (await readRecord(owner, path))?.denied === true;
     },
 
-    /** The server has refused the history of this conversation. */
+    /** Closes the conversation after the server has refused its history. */
     async reject(owner: string | null, address: string | URL, epoch: number): Promise<void> {
       const conversation = conversationOf(address);
       if (!owner || conversation?.pathname !== "/api/thread") return;
       const record: ThreadAccessRecord = { token: uuid(), denied: true };
-      const stored = await change(owner, conversation.path, () => record, epoch);
+      const stored = await changeRecord(owner, conversation.path, () => record, epoch);
       if (stored?.token !== record.token) throw new Error("Не удалось закрыть сохранённую переписку");
     },
 
-    /** The server has answered a read that began with this capture. */
+    /** Stores the decision in the server's answer to a read that began with this capture. */
     async confirm(
       owner: string | null,
       capture: ThreadAccessCapture | null,
@@ -181,16 +186,16 @@ export function createThreadOfflineAccess(
     ): Promise<void> {
       if (!owner || !capture) return;
       const next = (record: ThreadAccessRecord | null) => decide(record, capture, headers, clock());
-      if (next(await look(owner, capture.path))) await change(owner, capture.path, next, epoch);
+      if (next(await readRecord(owner, capture.path))) await changeRecord(owner, capture.path, next, epoch);
     },
 
     /**
-     * The clock of the device went back, and closed this group. One question to the server opens it again: `ask` gives the
-     * headers of its good answer, else null.
+     * Reopens a group that is closed because the device's clock went back. `ask` reads it from the server once, and
+     * gives the headers of the answer, or null when the server didn't allow the read.
      */
     async unlock(owner: string, address: string, epoch: number, ask: () => Promise<Headers | null>): Promise<boolean> {
       const conversation = conversationOf(address);
-      if (!conversation || !(await look(owner, conversation.path))?.clockChanged) return false;
+      if (!conversation || !(await readRecord(owner, conversation.path))?.clockChanged) return false;
       const capture = await access.capture(owner, address);
       const headers = await ask();
       if (!headers) return false;

@@ -5,7 +5,7 @@ import { type NetworkReadOptions, networkRead } from "./network-read";
 import { keepAccount } from "./saved-copies";
 import { signInEffect } from "./sign-in-writes";
 
-/** A write can change who is signed in: the device store follows the server's reply. */
+/** Brings the device store into line with a write that has changed who is signed in. */
 
 type AccountStore = Pick<
   OfflineStore,
@@ -21,7 +21,8 @@ type AccountStore = Pick<
 async function signOut(store: AccountStore, owner: string | null, epoch: number): Promise<void> {
   if (!owner) await store.parkOfflineOwner(epoch);
   else if (!(await store.clearOfflineOwner(owner, epoch)) && (await store.offlineOwner()) === null) {
-    // a read met the end of the session before this reply came, and has closed the store: the data must go all the same
+    // a read may have noticed the end of the session first, and closed the store: the data has to be deleted all the
+    // same
     await store.clearOfflineOwner(owner);
   }
 }
@@ -52,6 +53,6 @@ export async function followWrittenAccount(
   const reply: unknown = await response.clone().json();
   if (!isRecord(reply)) return;
   if (effect === "signs in" && reply.ok === true) await signIn(store, url, epoch, network);
-  // whoever was left here must not be readable once the network is gone
+  // the data of an account that has signed out must not be readable without a network
   if (effect === "may sign out" && reply.current === true) await store.suspendSnapshots(epoch);
 }

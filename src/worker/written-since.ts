@@ -1,9 +1,9 @@
 /**
- * Whoever has changed something must not be shown the copy from before: on a slow line such a read waits for the server.
- * Once the server has answered it, the copy may overtake the next one again.
+ * Knows which saved copies are older than the user's last change. On a slow line a read with such a copy waits for the
+ * server; after the server's answer the copy may be shown again when the next read is slow.
  */
 
-/** The app sends these by itself, or draws their outcome at once: no list waits for them. */
+/** Writes that the app sends by itself, or whose outcome it draws at once: they make no copy outdated. */
 const ofOpenConversation =
   /^\/api\/(thread|chat-options|chat-live-locations|demo-receipts|message-(action|cancel)|upload(-staging.*)?)$/;
 
