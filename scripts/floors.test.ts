@@ -76,6 +76,13 @@ test("imports go down", () => {
   expect(up).toEqual([]);
 });
 
+test("the rooms of the messenger stand on each other", () => {
+  const up = imports.filter(
+    ({ from, to }) => messenger.includes(room(from)) && messenger.indexOf(room(to)) > messenger.indexOf(room(from)),
+  );
+  expect(up).toEqual([]);
+});
+
 test("nothing needs what puts the house together", () => {
   const users = imports.filter(({ to }) => roofs.includes(to)).map(({ from }) => from);
   expect(users).toEqual(["shell/startup"]);

@@ -65,7 +65,14 @@ async function openPage() {
   const app = testApp({ state, modal, notice: (text) => told.push(text) });
   const drafts = { change: () => (revisions += 1) };
   const large = await openLargeFiles(store);
-  const parts = createAttachmentParts({ app, drafts, device: store, stores, getLargeFiles: async () => large });
+  const parts = createAttachmentParts({
+    app,
+    drafts,
+    device: store,
+    stores,
+    getLargeFiles: async () => large,
+    getPendingSend: () => null,
+  });
   const open = async (): Promise<OpenThread> => {
     const pane = document.createElement("section");
     fill(pane, chatScreen(row, me, ""));

@@ -12,7 +12,7 @@ import type { OfflineStore } from "../store/offline-store";
 import { createAttachmentChoice } from "./attachment-choice";
 import { createAttachmentDrafts } from "./attachment-drafts";
 import { drawAttachment, showUnseen } from "./attachment-preview";
-import { createAttachmentSelection } from "./attachment-selection";
+import { type AttachmentSelectionOptions, createAttachmentSelection } from "./attachment-selection";
 import { createComposerFiles, type GetLargeFiles } from "./composer-files";
 import { createRecoveredRecordings } from "./recovered-recordings";
 import type { ThreadDrafts } from "./thread-drafts";
@@ -30,6 +30,7 @@ export interface AttachmentPartsOptions {
   drafts: Pick<ThreadDrafts, "change">;
   device: ClaimedDevice & Pick<OfflineStore, "offlineEpoch" | "loadSnapshot">;
   getLargeFiles: GetLargeFiles;
+  getPendingSend: AttachmentSelectionOptions["getPendingSend"];
   stores?: typeof deviceStores;
 }
 
@@ -39,17 +40,26 @@ export function createAttachmentParts({
   drafts,
   device,
   getLargeFiles,
+  getPendingSend,
   stores = deviceStores,
 }: AttachmentPartsOptions) {
   /** The conversation on the screen. A file of another one may still be on its way to the device. */
   let shown: OpenThread | null = null;
 
   function draw(): void {
-    if (shown?.isOpen()) drawAttachment(shown, selection.get(shown));
+    if (shown?.isOpen()) drawAttachment(shown, selection.get(shown), recordings.copies(shown));
   }
 
   const files = createComposerFiles({ device, files: stores.files, archive: stores.archive, getLargeFiles });
-  const selection = createAttachmentSelection({ app, drafts, device, files, archive: stores.archive, draw });
+  const selection = createAttachmentSelection({
+    app,
+    drafts,
+    device,
+    files,
+    archive: stores.archive,
+    getPendingSend,
+    draw,
+  });
   const recordings = createRecoveredRecordings({ selection, device, ...stores, draw });
   const choice = createAttachmentChoice({ app, selection, recordings });
   const openDrafts = createAttachmentDrafts({ app, selection, archive: stores.archive, getLargeFiles });

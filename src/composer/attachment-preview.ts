@@ -3,6 +3,7 @@ import { elementOf, html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { fileChanged } from "../store/kept-file";
 import type { ComposerAttachment } from "./composer-attachment";
+import type { RecordingCopies } from "./recovered-recordings";
 
 /** What stands over the message field: the file that goes with the message, and what can be done about files here. */
 
@@ -57,7 +58,11 @@ const video = ({ unavailable }: { unavailable: boolean }): Markup =>
   }</div>`;
 
 /** What is drawn already stays as it is: a video goes on playing. */
-export function drawAttachment({ part, recovered }: OpenThread, attachment: ComposerAttachment | null): void {
+export function drawAttachment(
+  { part }: OpenThread,
+  attachment: ComposerAttachment | null,
+  recovered: Readonly<RecordingCopies>,
+): void {
   const parts: { name: string; markup: Markup }[] = [];
   if (attachment) parts.push({ name: "file", markup: card(attachment) });
   const storage = attachment?.storage;

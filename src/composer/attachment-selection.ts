@@ -4,6 +4,7 @@ import { orElse, unheard } from "../kit/faults";
 import { uuid } from "../kit/ids";
 import { isOutOfRoom, messageOf, statusOf } from "../kit/records";
 import { unnamedAttachment } from "../model/attachment-names";
+import type { LegacyOutboxSend } from "../outbox/message-outbox";
 import type { AttachmentArchive } from "../store/attachment-archive";
 import { type ClaimedDevice, claimDeviceOfPage } from "../store/device-claim";
 import { type FileRecord, fileChanged, isUnreadable } from "../store/kept-file";
@@ -19,6 +20,8 @@ export interface AttachmentSelectionOptions {
   device: ClaimedDevice;
   files: ComposerFiles;
   archive: AttachmentArchive;
+  /** What an earlier version of the app may not have sent, if it stands in this composer. */
+  getPendingSend: (thread: OpenThread) => Pick<LegacyOutboxSend, "media" | "file"> | null;
   /** Shows what stands in the composer of the open conversation. */
   draw: () => void;
 }
@@ -35,7 +38,7 @@ export interface Candidate {
 
 /** The one file in the composer of each conversation: from its choice, over the device, to its message. */
 export function createAttachmentSelection(options: AttachmentSelectionOptions) {
-  const { app, drafts, device, files, archive, draw } = options;
+  const { app, drafts, device, files, archive, getPendingSend, draw } = options;
   /** By conversation. What the device did not take outlives the way through another one. */
   const selected = new Map<string, ComposerAttachment>();
   /** What is leaving a composer: until that is done, the device still has it. */
@@ -128,17 +131,17 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
 
   /** Shows what the device keeps for this composer, if there is nothing in it yet. */
   async function restore(thread: OpenThread): Promise<void> {
-    const { draft, pendingSend } = thread;
     await leaving.get(keyOf(thread));
     if (get(thread)) return;
     const stored = await files.read(thread);
     if (get(thread)) return;
+    const pending = getPendingSend(thread);
     if (stored) {
       const { file, revision: draftRevision, ...more } = stored;
       const url = file instanceof File ? URL.createObjectURL(file) : null;
       set(thread, attachmentOf(file, url, { draftRevision, ...more }));
-    } else if (pendingSend?.status === "pending" && pendingSend.media && pendingSend.revision === draft.revision) {
-      const { media, file } = pendingSend;
+    } else if (pending?.media) {
+      const { media, file } = pending;
       const unnamed = { name: unnamedAttachment, type: "application/octet-stream", size: 0 };
       set(thread, attachmentOf(file ?? unnamed, `/api/files/${encodeURIComponent(media)}`, { uploaded: media }));
     }

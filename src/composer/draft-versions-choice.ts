@@ -7,7 +7,8 @@ import type { ThreadDrafts } from "./thread-drafts";
 /** Several windows have written here: the user says which of the texts goes on. */
 export function createDraftVersionsChoice(app: App, drafts: ThreadDrafts, drawReply: (thread: OpenThread) => void) {
   return async (thread: OpenThread): Promise<void> => {
-    const { owner, address, draft } = thread;
+    const { owner, address } = thread;
+    const draft = drafts.get(thread);
     const { revision } = draft;
     if (!(await draft.saved)) {
       app.notice("Сначала сохраните текущий черновик");
@@ -22,12 +23,9 @@ export function createDraftVersionsChoice(app: App, drafts: ThreadDrafts, drawRe
         isCurrent: thread.isOpen,
         getRevision: () => draft.revision,
         notice: app.notice,
-        onCopiesChanged(count) {
-          draft.copies = count;
-          drafts.showVersions(thread);
-        },
+        onCopiesChanged: (count) => drafts.keepCopies(thread, count),
         onRestore(version) {
-          drafts.show(thread, version);
+          drafts.showVersion(thread, version);
           drawReply(thread);
         },
       });

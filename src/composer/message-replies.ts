@@ -15,9 +15,7 @@ export interface MessageRepliesOptions {
 /** The message that is being answered, above the composer. Only its id travels; its text comes from the history. */
 export function createMessageReplies({ app, drafts, onBegin }: MessageRepliesOptions) {
   function setReply(thread: OpenThread, reply: { id: string } | null): void {
-    thread.draft.reply = reply;
-    thread.draft.text = thread.part<HTMLTextAreaElement>("messageInput").value;
-    drafts.change(thread);
+    drafts.answer(thread, reply);
     draw(thread);
   }
 
@@ -31,7 +29,7 @@ export function createMessageReplies({ app, drafts, onBegin }: MessageRepliesOpt
   }
 
   function draw(thread: OpenThread): void {
-    const { reply } = thread.draft;
+    const { reply } = drafts.get(thread);
     const strip = thread.part("replyComposer");
     if (!reply) {
       strip.replaceChildren();
@@ -47,7 +45,7 @@ export function createMessageReplies({ app, drafts, onBegin }: MessageRepliesOpt
     const cancel = block.querySelector("button");
     if (cancel)
       cancel.onclick = () => {
-        if (!thread.isOpen() || thread.draft.reply?.id !== reply.id) return;
+        if (!thread.isOpen() || drafts.get(thread).reply?.id !== reply.id) return;
         setReply(thread, null);
         thread.part("messageInput").focus();
       };

@@ -1,4 +1,5 @@
 import type { App } from "../app/app";
+import { isReadOnly } from "../chats/channel-compose-policy";
 import type { OpenThread } from "../chats/open-thread";
 import { createChain } from "../kit/chain";
 import { unheard } from "../kit/faults";
@@ -18,7 +19,8 @@ export interface MessageSendingOptions {
   getLargeFiles: GetLargeFiles;
   drafts: ThreadDrafts;
   attachments: Pick<ComposerAttachments, "parts" | "returning" | "coming">;
-  draw: (thread: OpenThread) => void;
+  /** Puts a message into the conversation while the queue takes it. Answers how to take it out again. */
+  showLeaving: (thread: OpenThread, row: QueuedMessageRow, queued: Promise<unknown>) => () => void;
   showPendingSend: (thread: OpenThread) => Promise<void>;
   refreshQueued: (thread: OpenThread) => Promise<void>;
   showNewest: (thread: OpenThread) => Promise<void>;
@@ -53,13 +55,15 @@ function waitingRow(
 }
 
 export function createMessageSending(options: MessageSendingOptions) {
-  const { app, device, enqueue, getLargeFiles, drafts, attachments, draw, refreshQueued, renderChatList } = options;
+  const { app, device, enqueue, getLargeFiles, drafts, attachments, showLeaving, refreshQueued, renderChatList } =
+    options;
   const inTurn = createChain();
 
   /** A press is heard at once: the text goes from the composer into the conversation, and comes back if it is refused. */
   return async (thread: OpenThread, body: string): Promise<void> => {
-    const { owner, address, chatName, draft } = thread;
-    if (thread.isReadOnly) throw new Error("Публикует владелец канала. Используйте действия под публикацией.");
+    const { owner, address, chatName } = thread;
+    if (isReadOnly(thread.atOpening, owner))
+      throw new Error("Публикует владелец канала. Используйте действия под публикацией.");
     const isStill = () => thread.isOpen() && thread.part<HTMLTextAreaElement>("messageInput").value === body;
     const returning = attachments.returning(thread);
     if (returning) {
@@ -76,11 +80,7 @@ export function createMessageSending(options: MessageSendingOptions) {
       await attachment.saved;
       if (!isStill() || attachments.parts?.selected(thread) !== attachment) return;
     }
-    if (!draft.revision || draft.text !== body) {
-      draft.revision = uuid();
-      draft.text = body;
-    }
-    const { revision, reply } = draft;
+    const { revision, reply } = drafts.toSend(thread, body);
     const row = waitingRow(owner, body, reply?.id ?? null, attachment);
     const { id, replyTo } = row;
     // whoever writes faster than the device stores keeps the order of his lines
@@ -92,29 +92,22 @@ export function createMessageSending(options: MessageSendingOptions) {
     });
     const sent = drafts.clear(thread, queued);
     attachments.parts?.leave(thread, queued);
-    thread.leaving = [...thread.leaving, row];
-    if (row.localUrl) thread.files.set(id, row.localUrl);
-    const leave = () => {
-      thread.leaving = thread.leaving.filter((one) => one !== row);
-      if (thread.isOpen()) draw(thread);
-    };
-    draw(thread);
+    const hideLeaving = showLeaving(thread, row, queued);
     // who reads further up or searches would miss what he has just written, and write it again
     options.showNewest(thread).catch(unheard);
     renderChatList();
     try {
       await queued;
     } catch (error) {
-      thread.files.delete(id);
       drafts.putBack(thread, sent);
-      leave();
+      hideLeaving();
       if (thread.isOpen()) await options.showPendingSend(thread);
       throw error;
     }
     thread.life.own(() => URL.revokeObjectURL(attachment?.url ?? ""));
     if (app.getOwner() !== owner) return;
     await refreshQueued(thread);
-    leave();
+    hideLeaving();
     if (thread.isOpen()) thread.part("syncStatus").textContent = "Сохранено на устройстве · ожидает отправки";
     options.syncQueue();
   };

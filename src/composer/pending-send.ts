@@ -1,5 +1,5 @@
 import type { App } from "../app/app";
-import type { OpenThread } from "../chats/open-thread";
+import { byOpening, type OpenThread } from "../chats/open-thread";
 import { orElse, unheard } from "../kit/faults";
 import { fill, html } from "../kit/html";
 import type { ChatMessage, ThreadPage } from "../model/chat-records";
@@ -20,9 +20,12 @@ export interface PendingSendsOptions {
 
 /** The one send per conversation that earlier versions of the app kept: nobody knows whether it reached the server. */
 export function createPendingSends({ app, device, drafts, attachments, sentDraft, outbox }: PendingSendsOptions) {
+  const known = byOpening((): { send: LegacyOutboxSend | null } => ({ send: null }));
+
   async function read(thread: OpenThread): Promise<LegacyOutboxSend | null> {
-    thread.pendingSend = await outbox.read(thread.owner, thread.address.scope, thread.address.target);
-    return thread.pendingSend;
+    const send = await outbox.read(thread.owner, thread.address.scope, thread.address.target);
+    known(thread).send = send;
+    return send;
   }
 
   const isProof = (message: ChatMessage, { id, body, media }: LegacyOutboxSend, owner: string): boolean =>
@@ -34,6 +37,12 @@ export function createPendingSends({ app, device, drafts, attachments, sentDraft
 
   return {
     read,
+
+    /** The send whose text and file still stand in the composer. */
+    inComposer(thread: OpenThread): LegacyOutboxSend | null {
+      const { send } = known(thread);
+      return send?.status === "pending" && send.revision === drafts.get(thread).revision ? send : null;
+    },
 
     /** Offers to check it, once and for all. */
     async show(thread: OpenThread): Promise<void> {
@@ -47,9 +56,9 @@ export function createPendingSends({ app, device, drafts, attachments, sentDraft
 
     /** The history shows it: it did arrive. */
     async reconcile(thread: OpenThread, { messages }: ThreadPage): Promise<void> {
-      const { owner, address, draft } = thread;
+      const { owner, address } = thread;
       const { scope, target } = address;
-      if (thread.pendingSend?.status !== "pending") return;
+      if (known(thread).send?.status !== "pending") return;
       const identity = await captureIdentity(device, owner);
       if (!identity) return;
       const pending = await read(thread);
@@ -59,7 +68,7 @@ export function createPendingSends({ app, device, drafts, attachments, sentDraft
       if (pending.media) await attachments.parts?.arrived(thread, pending.media);
       if (!thread.isOpen()) return;
       thread.part("legacyPendingNotice").replaceChildren();
-      if (draft.revision !== pending.revision) return;
+      if (drafts.get(thread).revision !== pending.revision) return;
       drafts.clear(thread);
       await app.api("chat-options", { ...address, action: "draft", value: "" }, owner).catch(unheard);
     },

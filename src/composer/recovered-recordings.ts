@@ -1,4 +1,4 @@
-import type { OpenThread } from "../chats/open-thread";
+import { byOpening, type OpenThread } from "../chats/open-thread";
 import { ask } from "../kit/dialogs";
 import { orElse } from "../kit/faults";
 import { onDemand } from "../kit/on-demand";
@@ -28,6 +28,7 @@ export interface RecoveredRecordingsOptions {
 /** Offers them in the composer. A copy goes only when its recording is safe there, or when nobody wants it. */
 export function createRecoveredRecordings(options: RecoveredRecordingsOptions) {
   const { selection, archive, device, voice, video, draw } = options;
+  const copiesOf = byOpening((): RecordingCopies => ({ voice: null, video: null }));
   const placeOf = ({ owner, address }: OpenThread) => [owner, address.scope, address.target] as const;
 
   /** What another window is still recording is nobody's to restore or to delete. */
@@ -37,19 +38,20 @@ export function createRecoveredRecordings(options: RecoveredRecordingsOptions) {
   /** `isOver`: no window records any more, though the last recording is still on its way into the composer. */
   async function findVoice(thread: OpenThread, { isOver = false } = {}): Promise<boolean> {
     const copy = voice.read(...placeOf(thread)).then((found) => (isOver ? found : whenInterrupted(found)));
-    thread.recovered.voice = await copy.catch(orElse(null));
+    const found = await copy.catch(orElse(null));
+    copiesOf(thread).voice = found;
     draw();
-    return thread.recovered.voice !== null;
+    return found !== null;
   }
 
   async function findVideo(thread: OpenThread): Promise<void> {
     const copy = video.read(...placeOf(thread)).then(whenInterrupted);
-    thread.recovered.video = await copy.catch(orElse(null));
+    copiesOf(thread).video = await copy.catch(orElse(null));
     draw();
   }
 
   async function drop(thread: OpenThread, kind: keyof RecordingCopies): Promise<void> {
-    const copy = thread.recovered[kind];
+    const copy = copiesOf(thread)[kind];
     if (!copy) return;
     const store = kind === "voice" ? voice : video;
     await store.clear(...placeOf(thread), copy.revision, await device.offlineEpoch());
@@ -64,7 +66,7 @@ export function createRecoveredRecordings(options: RecoveredRecordingsOptions) {
 
   /** A new recording needs the place of this one, which can be chosen again like every earlier attachment. */
   async function archiveVoice(thread: OpenThread): Promise<void> {
-    const copy = thread.recovered.voice;
+    const copy = copiesOf(thread).voice;
     if (!copy) return;
     const file = await finishVoice(copy.file).catch(() => copy.file);
     await archive.save(...placeOf(thread), { file, draftRevision: copy.revision });
@@ -80,7 +82,7 @@ export function createRecoveredRecordings(options: RecoveredRecordingsOptions) {
   ): Promise<void> {
     // another window may have taken it, and sent it
     await (kind === "voice" ? findVoice(thread) : findVideo(thread));
-    const copy = thread.recovered[kind]?.file;
+    const copy = copiesOf(thread)[kind]?.file;
     if (!copy) return;
     const replaces = { title: "Восстановить запись", text: question, yes: "Заменить" };
     if (selection.get(thread) && !(await ask(replaces))) return;
@@ -93,6 +95,9 @@ export function createRecoveredRecordings(options: RecoveredRecordingsOptions) {
 
   return {
     findVoice,
+
+    /** What can be restored in this conversation. */
+    copies: (thread: OpenThread): Readonly<RecordingCopies> => copiesOf(thread),
 
     /** The copy of a new recording. What is left of it at the end is offered at once. */
     async startVoice(thread: OpenThread): Promise<CaptureRecoveryHandle> {

@@ -1,5 +1,5 @@
 import type { App } from "../app/app";
-import type { OpenThread, ThreadDraft } from "../chats/open-thread";
+import { byOpening, type OpenThread } from "../chats/open-thread";
 import { orElse } from "../kit/faults";
 import { uuid } from "../kit/ids";
 import { messageOf } from "../kit/records";
@@ -17,6 +17,22 @@ export interface ThreadDraftsOptions {
   getRow: (thread: OpenThread) => InboxRow | undefined;
 }
 
+/** What somebody is writing in a conversation. Each change has a revision of its own. */
+export interface ThreadDraft {
+  text: string;
+  revision: string | null;
+  /** False when the device did not take the current revision. */
+  saved: Promise<boolean>;
+  /** The queue takes what was written before. */
+  leaving: Promise<unknown>;
+  /** Another window has a newer text: this one lives on as a copy and is not sent to the server. */
+  conflict: boolean;
+  /** Copies of the text that other windows have left. */
+  copies: number;
+  /** The message that is being answered. */
+  reply: { id: string } | null;
+}
+
 /** What leaves the composer with a message. */
 export type SentDraft = Pick<ThreadDraft, "text" | "revision" | "reply" | "saved" | "conflict">;
 
@@ -25,12 +41,22 @@ export const fitField = (field: HTMLElement): boolean => field.dispatchEvent(new
 
 /** What is being written: on the device with every keystroke, on the server after a pause. */
 export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions) {
-  const serverCopy = createDraftServerCopy(app);
+  const draftOf = byOpening(
+    ({ atOpening }): ThreadDraft => ({
+      text: atOpening.draft ?? "",
+      revision: null,
+      saved: Promise.resolve(true),
+      leaving: Promise.resolve(),
+      conflict: false,
+      copies: 0,
+      reply: null,
+    }),
+  );
+  const serverCopy = createDraftServerCopy({ app, getDraft: draftOf });
 
   function showVersions(thread: OpenThread, hasNewCopy = false): void {
-    const { draft, pane } = thread;
-    const strip = pane.querySelector<HTMLElement>(".draft-versions-strip");
-    if (strip) strip.hidden = draft.copies === 0;
+    const strip = thread.pane.querySelector<HTMLElement>(".draft-versions-strip");
+    if (strip) strip.hidden = draftOf(thread).copies === 0;
     thread.part("draftVersions").textContent = hasNewCopy
       ? "Версии черновика · есть отдельная копия"
       : "Версии черновика";
@@ -38,7 +64,7 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
 
   /** The text as it stands in the field and in the chat list. */
   function showText(thread: OpenThread): void {
-    const { text } = thread.draft;
+    const { text } = draftOf(thread);
     const row = getRow(thread);
     if (row) row.draft = text;
     if (!thread.isOpen()) return;
@@ -47,7 +73,8 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
     fitField(field);
   }
 
-  function take({ draft }: OpenThread, { body, revision, replyTo, conflicts }: TextDraftView): void {
+  function take(thread: OpenThread, { body, revision, replyTo, conflicts }: TextDraftView): void {
+    const draft = draftOf(thread);
     draft.text = body;
     draft.revision = revision;
     draft.reply = replyTo ? { id: replyTo } : null;
@@ -56,7 +83,8 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
   }
 
   async function save(thread: OpenThread): Promise<boolean> {
-    const { owner, address, draft } = thread;
+    const { owner, address } = thread;
+    const draft = draftOf(thread);
     const { text, revision, reply } = draft;
     // until the queue has a message, the device keeps its text here
     await draft.leaving;
@@ -85,7 +113,7 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
 
   /** The text or the answered message has changed: a new revision, on the device at once. */
   function change(thread: OpenThread): void {
-    const { draft } = thread;
+    const draft = draftOf(thread);
     const row = getRow(thread);
     if (row) row.draft = draft.text;
     draft.revision = uuid();
@@ -93,13 +121,13 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
   }
 
   function type(thread: OpenThread, text: string): void {
-    thread.draft.text = text;
+    draftOf(thread).text = text;
     change(thread);
     serverCopy.renew(thread);
   }
 
   /** Another version goes on from here. */
-  function show(thread: OpenThread, version: TextDraftView): void {
+  function showVersion(thread: OpenThread, version: TextDraftView): void {
     take(thread, version);
     showText(thread);
     showVersions(thread);
@@ -108,8 +136,11 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
   return {
     showVersions,
     change,
-    show,
+    showVersion,
     type,
+
+    /** What is being written now. It changes only through the functions beside this one. */
+    get: (thread: OpenThread): Readonly<ThreadDraft> => draftOf(thread),
 
     /** The text that the device keeps, else the server's. What was sent already is not shown again. */
     async restore(thread: OpenThread, row: InboxRow, sent: LegacyOutboxSend | null): Promise<void> {
@@ -122,7 +153,7 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
       }
       if (!saved) return;
       // another text on the server is another device's, and stays there
-      if (saved.body !== row.draft) thread.draft.copied = null;
+      if (saved.body !== row.draft) serverCopy.assume(thread, false);
       take(thread, saved);
       row.draft = saved.body;
     },
@@ -132,7 +163,8 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
      * be written on here. Answers whether anything changed.
      */
     async follow(thread: OpenThread): Promise<boolean> {
-      const { owner, address, draft } = thread;
+      const { owner, address } = thread;
+      const draft = draftOf(thread);
       // where the other text has gone, this one is the draft again
       if (draft.conflict) draft.saved = save(thread);
       const { revision } = draft;
@@ -147,15 +179,38 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
         return false;
       }
       serverCopy.stop(thread);
-      show(thread, newer);
+      showVersion(thread, newer);
       // the other window sees to the server's copy
-      draft.copied = newer.body ? "" : null;
+      serverCopy.assume(thread, newer.body !== "");
       return true;
+    },
+
+    /** Another message is answered with it, or none any more. */
+    answer(thread: OpenThread, reply: { id: string } | null): void {
+      const draft = draftOf(thread);
+      draft.reply = reply;
+      draft.text = thread.part<HTMLTextAreaElement>("messageInput").value;
+      change(thread);
+    },
+
+    /** So many copies of the text are left. */
+    keepCopies(thread: OpenThread, count: number): void {
+      draftOf(thread).copies = count;
+      showVersions(thread);
+    },
+
+    /** The text as it is being sent, with the revision by which the queue knows it again. */
+    toSend(thread: OpenThread, text: string): { revision: string; reply: { id: string } | null } {
+      const draft = draftOf(thread);
+      const revision = draft.text === text && draft.revision ? draft.revision : uuid();
+      draft.revision = revision;
+      draft.text = text;
+      return { revision, reply: draft.reply };
     },
 
     /** The text is on its way, and the next one begins. `queued` resolves when the message is safe. */
     clear(thread: OpenThread, queued: Promise<unknown> = Promise.resolve()): SentDraft {
-      const { draft } = thread;
+      const draft = draftOf(thread);
       const { text, revision, reply, saved, conflict } = draft;
       const isTaken = queued.then(() => true, orElse(false));
       draft.leaving = isTaken;
@@ -173,7 +228,7 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
 
     /** The message was refused: it stands in the field again, before what was written since. */
     putBack(thread: OpenThread, sent: SentDraft): void {
-      const { draft } = thread;
+      const draft = draftOf(thread);
       const { text } = draft;
       draft.reply ??= sent.reply;
       if (text) type(thread, `${sent.text}\n${text}`);

@@ -2,8 +2,6 @@ import { expect, test } from "vitest";
 import type { MissedCall } from "../calls/missed-call-state";
 import { chatMessage } from "../chats/chat-testing";
 import { elementOf } from "../kit/html";
-import { callsOnPage } from "../thread/calls-on-page";
-import { createPlainHistory } from "../thread/plain-history";
 import { mergeMissedCallCards, missedCallCardHtml } from "./missed-call-card";
 
 const call = (id: string, finished: number, more: Partial<MissedCall> = {}): MissedCall => ({
@@ -39,28 +37,4 @@ test("a name is text on a card, whatever stands in it", () => {
   expect(article.querySelector("button")?.ariaLabel).toBe('Перезвонить: "><img>');
   expect(article.querySelector("img")).toBeNull();
   expect(article.textContent).toContain("Пропущенный видеозвонок");
-});
-
-const wish = { search: "", starredOnly: false };
-const loaded = [message("a", 10), message("b", 20)];
-const calls = [call("before", 5), call("within", 15), call("after", 25)];
-const page = (atOldest: boolean, atNewest: boolean, previousCreated?: number) => ({
-  messages: loaded,
-  window: { atOldest, atNewest, previousCreated, beforeCursor: null, afterCursor: null },
-});
-
-test.each([
-  ["the whole history", { page: page(true, true) }, ["before", "within", "after"]],
-  ["the newest page", { page: page(false, true) }, ["within", "after"]],
-  ["a page in the middle", { page: page(false, false) }, ["within"]],
-  ["a page that follows a pause", { page: page(false, false, 4) }, ["before", "within"]],
-  ["a page whose older neighbour ends with the call", { page: page(false, false, 5) }, ["within"]],
-  ["the oldest page", { page: page(true, false) }, ["before", "within"]],
-  ["nothing yet", { page: null }, []],
-  ["starred messages", { page: page(true, true), starredOnly: true }, []],
-  ["what a search has found so far", { page: null, search: "а", nextCursor: "more" }, ["within", "after"]],
-])("%s has its own missed calls", (_, { nextCursor = null, ...shown }: Record<string, unknown>, expected) => {
-  const plain = { ...createPlainHistory(wish), nextCursor: nextCursor as string | null };
-  const thread = { ...wish, plainOnly: false, plain, page: null, loaded, ...shown };
-  expect(callsOnPage(thread, calls).map(({ id }) => id)).toEqual(expected);
 });

@@ -1,16 +1,14 @@
 import { createOpenThread, type OpenThread } from "../chats/open-thread";
 import { ownRow } from "../chats/own-row";
 import { unheard } from "../kit/faults";
-import { during } from "../kit/lifetime";
 import { isRecord } from "../kit/records";
 import { createTickets } from "../kit/ticket";
 import type { MessageChange } from "../messages/message-changes";
 import type { ChatAddress } from "../model/chat-address";
 import type { ChatMessage, InboxRow } from "../model/chat-records";
-import { savePositionBeforeLeave } from "./demo-position-departure";
 import type { createThreadParts, ThreadPartsOptions } from "./thread-parts";
 
-export interface ConversationOptions extends ThreadPartsOptions {
+export interface ConversationOptions extends Omit<ThreadPartsOptions, "publish" | "leave"> {
   /** Of overlapping departures only the newest goes on; each saves the reading place first. */
   depart: () => Promise<boolean>;
   saveScreen: () => void;
@@ -38,31 +36,29 @@ export function createConversation(options: ConversationOptions) {
       // the browser may remember that the file didn't come: then only a new page can try again
       throw new Error("Переписка не загрузилась. Проверьте интернет и обновите страницу.");
     });
-    parts ??= code.createThreadParts({ ...options, leave, flushThreadPosition });
+    parts ??= code.createThreadParts({ ...options, leave, publish });
     return parts;
+  }
+
+  /** What the whole page knows of the open conversation is written here alone. */
+  function publish(messages: ChatMessage[]): void {
+    state.messages = messages;
   }
 
   const currentChat = (): InboxRow | undefined => ownRow(state.chats, state.chat);
 
   /** Stores the place where somebody reads; nobody waits long for it. */
   async function flushThreadPosition(): Promise<true> {
-    const session = opened?.session ?? null;
-    await savePositionBeforeLeave(session, {
-      onFailure() {
-        if (document.visibilityState === "visible" && session === opened?.session)
-          app.notice("Не удалось сохранить место чтения. Возврат доступен; переписка и черновики не удаляются.");
-      },
-    });
+    if (opened) await parts?.savePlace(opened);
     return true;
   }
 
   function closeConversation(): void {
-    opened?.session?.stop();
     opened?.life.end();
     opening?.life.end();
     opened = null;
     opening = null;
-    state.messages = [];
+    publish([]);
   }
 
   async function leave(): Promise<void> {
@@ -110,12 +106,7 @@ export function createConversation(options: ConversationOptions) {
     opened = thread;
     parts.show(thread, row);
     options.renderChatList();
-    thread.wanted = message;
-    try {
-      await during(thread.life, () => parts.load(thread));
-    } finally {
-      thread.wanted = null;
-    }
+    await parts.load(thread, message);
     options.syncQueue();
   }
 
@@ -134,16 +125,15 @@ export function createConversation(options: ConversationOptions) {
     openAddress: (): ChatAddress | null => (opened?.isOpen() ? opened.address : null),
 
     /** What is on the screen says nothing of how far somebody has read. */
-    isSearching: (): boolean => opened !== null && (opened.isSearching() || opened.session?.canAcknowledge() === false),
+    isSearching: (): boolean => opened !== null && parts?.isElsewhere(opened) === true,
 
     /** Something that stands among the messages has changed. */
     redraw(): void {
-      if (opened?.isOpen() && (opened.page || opened.plain.drawn)) parts?.draw(opened);
+      if (opened?.isOpen()) parts?.redraw(opened);
     },
     /** The missed calls that somebody has in view. */
     seenMissedCalls(): string[] {
-      if (!opened?.isOpen() || !opened.page) return [];
-      return parts?.seenMissedCalls(opened, this.isSearching()) ?? [];
+      return (opened?.isOpen() && parts?.seenMissedCalls(opened)) || [];
     },
 
     async refreshMessages(): Promise<void> {

@@ -1,6 +1,7 @@
-import type { OpenThread } from "../chats/open-thread";
+import { byOpening, type OpenThread } from "../chats/open-thread";
 import type { ChatMessage, ThreadWindow } from "../model/chat-records";
 import { holdLowerEdge } from "./chat-viewport";
+import { historyOf } from "./shown-history";
 
 /** The buttons above the history: which way there is more to read. */
 
@@ -12,14 +13,17 @@ function showOnly(thread: OpenThread, wanted: Record<string, boolean>): void {
   });
 }
 
+/** When the newest message was written that has been in view, here or on another device. */
+const seen = byOpening(({ atOpening }) => ({ until: atOpening.read_at ?? 0 }));
+
 /** Somebody has written something that nobody has looked at yet, and it lies below the view. */
 function hasNewsBelow(thread: OpenThread, messages: readonly ChatMessage[]): boolean {
   const newest = messages.findLast(({ sender, deleted }) => sender !== thread.owner && !deleted);
-  if (!newest || newest.created <= thread.seenUntil) return false;
+  if (!newest || newest.created <= seen(thread).until) return false;
   const list = thread.part("messages");
   const row = list.querySelector(`[data-message-id="${CSS.escape(newest.id)}"]`);
   if (!row || row.getBoundingClientRect().top >= list.getBoundingClientRect().bottom) return row !== null;
-  thread.seenUntil = newest.created;
+  seen(thread).until = newest.created;
   return false;
 }
 
@@ -37,7 +41,7 @@ export function showWindowButtons(
 
 export function showPlainButton(thread: OpenThread): void {
   const button = thread.part<HTMLButtonElement>("loadOlder");
-  const { nextCursor, busy } = thread.plain;
+  const { nextCursor, busy } = historyOf(thread).plain;
   showOnly(thread, { loadOlder: Boolean(nextCursor) });
   button.disabled = busy;
   button.textContent = busy ? "Загружаем…" : "Предыдущие сообщения";

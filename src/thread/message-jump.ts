@@ -2,20 +2,23 @@ import type { App } from "../app/app";
 import type { OpenThread } from "../chats/open-thread";
 import { historyPages } from "../kit/history-pages";
 import { createTickets } from "../kit/ticket";
+import { historyOf } from "./shown-history";
 import type { ThreadRefresh } from "./thread-refresh";
 import type { ThreadSearch } from "./thread-search";
+import type { ThreadWindowControl } from "./thread-window";
 
 export interface MessageJumpOptions {
   app: App;
   search: Pick<ThreadSearch, "leave">;
-  history: ThreadRefresh;
+  window: Pick<ThreadWindowControl, "beginWith">;
+  loadOlder: ThreadRefresh["loadOlder"];
 }
 
 const pagesPerJump = 10;
 const isCalm = () => matchMedia("(prefers-reduced-motion: reduce)").matches;
 
 /** Brings a message of the open conversation into view, loading what lies between. */
-export function createMessageJump({ app, search, history }: MessageJumpOptions) {
+export function createMessageJump({ app, search, window, loadOlder }: MessageJumpOptions) {
   const tickets = createTickets();
 
   const find = (thread: OpenThread, id: string): HTMLElement | null =>
@@ -23,13 +26,14 @@ export function createMessageJump({ app, search, history }: MessageJumpOptions) 
 
   /** Plain pages have no way to a message but through all the newer ones. */
   async function searchOlder(thread: OpenThread, id: string, isCurrent: () => boolean): Promise<HTMLElement | null> {
-    const { nextCursor } = thread.plain;
+    const history = historyOf(thread);
+    const { nextCursor } = history.plain;
     if (!nextCursor) return null;
     let pages = 0;
     async function read() {
-      await history.loadOlder(thread);
+      await loadOlder(thread);
       pages += 1;
-      return isCurrent() ? thread.plain : null;
+      return isCurrent() ? history.plain : null;
     }
     for await (const _page of historyPages(read, nextCursor)) {
       const row = find(thread, id);
@@ -48,32 +52,30 @@ export function createMessageJump({ app, search, history }: MessageJumpOptions) 
     if (!thread.isOpen()) return;
     const ticket = tickets.take();
     const isCurrent = () => ticket.isCurrent() && thread.isOpen();
-    // whoever comes from a search sees nothing of the place where he was reading before
-    thread.wanted = id;
-    await search.leave(thread).finally(() => {
-      thread.wanted = null;
-    });
+    // a search that ends here would first show the place where somebody was reading before
+    await window.beginWith(thread, id, () => search.leave(thread));
     if (!isCurrent()) return;
+    const history = historyOf(thread);
     let row = find(thread, id);
-    if (!row && thread.session) {
-      const isLoaded = await thread.session.goAround(id);
+    if (!row && history.session) {
+      const isLoaded = await history.session.goAround(id);
       if (!isCurrent()) return;
       row = find(thread, id);
       if (!isLoaded || !row) {
         app.notice("Исходное сообщение сейчас недоступно.");
         // a search that has ended leaves no page to stay on
-        if (!thread.session.snapshot()) await thread.session.open();
+        if (!history.session.snapshot()) await history.session.open();
         return;
       }
     }
     if (!row) {
-      if (thread.plain.busy) return app.notice("История загружается. Повторите переход после загрузки.");
+      if (history.plain.busy) return app.notice("История загружается. Повторите переход после загрузки.");
       row = await searchOlder(thread, id, isCurrent);
       if (!isCurrent()) return;
     }
     if (row) return show(row);
     app.notice(
-      thread.plain.nextCursor
+      history.plain.nextCursor
         ? "Загружена часть истории. Нажмите на цитату ещё раз для продолжения."
         : "Исходное сообщение недоступно в загруженной истории.",
     );

@@ -1,9 +1,10 @@
 import type { App } from "../app/app";
-import type { OpenThread } from "../chats/open-thread";
+import { byOpening, type OpenThread } from "../chats/open-thread";
 import { orElse, unheard } from "../kit/faults";
 import { isRecord } from "../kit/records";
-import type { InboxRow, ThreadPage } from "../model/chat-records";
+import type { ChatMessage, InboxRow, ThreadPage } from "../model/chat-records";
 import type { ReceiptContext } from "./demo-receipt-client";
+import { isElsewhere } from "./shown-history";
 import type { CardsFollowing } from "./thread-cards";
 import { showStatus } from "./thread-status";
 import { visibleThreadReadAt } from "./thread-visible-receipts";
@@ -28,12 +29,19 @@ const dayMs = 86_400_000;
 export function createPageFollowUp(options: PageFollowUpOptions) {
   const { app, receipts, reconcile, reconcilePendingSend, refreshQueued, getRow, renderChatList } = options;
 
+  /** The messages that the last refresh has left, and how many refreshes have found them so. */
+  const followed = byOpening((): { messages: readonly ChatMessage[] | null; quietly: number } => ({
+    messages: null,
+    quietly: 0,
+  }));
+
   /** The queue tells by itself what it does here. Another window's is looked at less often while the page stays as it is. */
-  function mayHaveMoved({ followed }: OpenThread): boolean {
+  function mayHaveMoved(thread: OpenThread): boolean {
     const { messages } = app.state;
-    followed.quietly = followed.messages === messages ? followed.quietly + 1 : 0;
-    followed.messages = messages;
-    return followed.quietly < 3 || followed.quietly % 10 === 0;
+    const last = followed(thread);
+    last.quietly = last.messages === messages ? last.quietly + 1 : 0;
+    last.messages = messages;
+    return last.quietly < 3 || last.quietly % 10 === 0;
   }
 
   function showTtl(thread: OpenThread, ttl = 0): void {
@@ -48,13 +56,12 @@ export function createPageFollowUp(options: PageFollowUpOptions) {
 
   /** Tells the server how far somebody has really read. */
   async function acknowledgePlace(thread: OpenThread, page: ThreadPage, isCurrent: () => boolean): Promise<void> {
-    const { owner, address, session } = thread;
+    const { owner, address } = thread;
     const { messages } = app.state;
     const known = getRow(thread)?.read_at ?? 0;
     // nothing newer is on the page: no need to measure what is in view
     if (!messages.some((message) => message.created > known)) return;
-    const searching = thread.isSearching() || session?.canAcknowledge() === false;
-    const seen = visibleThreadReadAt({ element: thread.part("messages"), messages, searching });
+    const seen = visibleThreadReadAt({ element: thread.part("messages"), messages, searching: isElsewhere(thread) });
     if (seen <= known) return;
     const body = { ...address, action: "read_at", value: seen };
     const reply = await app.api("chat-options", body, owner).catch(orElse(null));

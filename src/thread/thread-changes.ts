@@ -3,15 +3,7 @@ import { createChain } from "../kit/chain";
 import { unheard } from "../kit/faults";
 import type { MessageChange } from "../messages/message-changes";
 import type { ChatMessage, ThreadPage } from "../model/chat-records";
-
-/** A change made by hand that the history may not show yet. */
-export interface PendingChange {
-  /** Of the message. */
-  id: string;
-  change: MessageChange;
-  /** The server has done it: a page that is asked for now brings it along. */
-  isConfirmed: boolean;
-}
+import { historyOf, type PendingChange, type ShownHistory } from "./shown-history";
 
 /** The messages as they are after all that was done to them here. */
 export function withChanges(messages: ChatMessage[], changes: readonly PendingChange[]): ChatMessage[] {
@@ -22,11 +14,11 @@ export function withChanges(messages: ChatMessage[], changes: readonly PendingCh
 }
 
 /** Forgets the changes that were confirmed before this page was asked for. A copy from the device may be older still. */
-export function settleChanges(thread: OpenThread, confirmed: readonly PendingChange[], page: ThreadPage): void {
+export function settleChanges(history: ShownHistory, confirmed: readonly PendingChange[], page: ThreadPage): void {
   const isShown = ({ id, change }: PendingChange) =>
     page.messages.every((message) => message.id !== id || change(message) === message);
   const isOver = (one: PendingChange) => confirmed.includes(one) && (!page.offlineCache || isShown(one));
-  if (thread.changes.some(isOver)) thread.changes = thread.changes.filter((one) => !isOver(one));
+  if (history.changes.some(isOver)) history.changes = history.changes.filter((one) => !isOver(one));
 }
 
 export interface ThreadChangesOptions {
@@ -39,7 +31,7 @@ export function createThreadChanges({ draw, refresh }: ThreadChangesOptions) {
   const inTurn = createChain();
 
   function show(thread: OpenThread, changes: readonly PendingChange[]): void {
-    thread.changes = changes;
+    historyOf(thread).changes = changes;
     if (thread.isOpen()) draw(thread);
   }
 
@@ -50,21 +42,22 @@ export function createThreadChanges({ draw, refresh }: ThreadChangesOptions) {
     change: MessageChange,
     save: () => Promise<unknown>,
   ): Promise<void> => {
+    const history = historyOf(thread);
     const pending = ids.map((id): PendingChange => ({ id, change, isConfirmed: false }));
-    show(thread, [...thread.changes, ...pending]);
+    show(thread, [...history.changes, ...pending]);
     try {
       await inTurn(save);
     } catch (error) {
       show(
         thread,
-        thread.changes.filter((one) => !pending.includes(one)),
+        history.changes.filter((one) => !pending.includes(one)),
       );
       throw error;
     }
     for (const one of pending) one.isConfirmed = true;
     // pages that a button has added are not read again
-    thread.loaded = withChanges(thread.loaded, pending);
-    thread.plain.older = withChanges(thread.plain.older, pending);
+    history.loaded = withChanges(history.loaded, pending);
+    history.plain.older = withChanges(history.plain.older, pending);
     // a failure here is the next poll's business
     refresh(thread).catch(unheard);
   };

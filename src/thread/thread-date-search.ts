@@ -1,7 +1,7 @@
 import { historyPages } from "../kit/history-pages";
 import { statusOf } from "../kit/records";
 import type { ChatMessage, ThreadPage } from "../model/chat-records";
-import type { ThreadSearchWish } from "./plain-history";
+import type { ThreadSearchWish } from "./shown-history";
 import { compareMessage } from "./thread-history";
 
 /** What a search text means in a conversation: a day written as 05.01.2026, or words. */

@@ -13,7 +13,7 @@ import { unnamedAttachment } from "../model/attachment-names";
 import type { ChatMessage } from "../model/chat-records";
 import { callsOnPage } from "./calls-on-page";
 import { captureChatViewport, restoreChatViewport } from "./chat-viewport";
-import { isCollecting } from "./plain-history";
+import { historyOf, isCollecting, isSearch } from "./shown-history";
 import type { CardsFollowing } from "./thread-cards";
 import { withChanges } from "./thread-changes";
 import { threadSearchMatch } from "./thread-date-search";
@@ -24,6 +24,8 @@ export interface ThreadDrawingOptions extends Pick<ArticleContext, "queuedContro
   cards: Pick<CardsFollowing, "drawn">;
   /** Draws what shows a part of the history elsewhere. */
   drawReply: (thread: OpenThread) => void;
+  /** Makes these the messages that the page knows of the conversation. */
+  publish: (messages: ChatMessage[]) => void;
   /** What was missed of the calls; comes behind the chat list. */
   getMissedCalls?: () => Pick<MissedCalls, "inConversation"> | undefined;
   /** Comes with the first message that is picked. */
@@ -41,7 +43,8 @@ const isCard = (row: ThreadRow | MissedCallCard): row is MissedCallCard => "kind
 
 /** Draws the history of the open conversation from what is known of it. */
 export function createThreadDrawing({
-  app,
+  app: { state },
+  publish,
   drawReply,
   cards,
   getMissedCalls,
@@ -52,29 +55,30 @@ export function createThreadDrawing({
   const pinnedButton = ({ id, body }: ChatMessage): Markup =>
     html`<button type="button" data-message-menu="${id}" dir="auto"><span class="glyph">⚑ </span>${cutText(body, 90) || unnamedAttachment}</button>`;
 
-  return (thread: OpenThread, { loaded = thread.loaded, keepPlace = true }: DrawOptions = {}): void => {
-    const { owner, address, files, search, starredOnly, session } = thread;
-    thread.loaded = loaded;
-    app.state.messages = keepSame(app.state.messages, withChanges(loaded, thread.changes));
-    const { messages } = app.state;
+  return (thread: OpenThread, { loaded, keepPlace = true }: DrawOptions = {}): void => {
+    // another conversation may stand in the same place by now
+    if (!thread.isOpen()) return;
+    const { owner, address } = thread;
+    const history = historyOf(thread);
+    const { search, starredOnly } = history.wish;
+    if (loaded) history.loaded = loaded;
+    publish(keepSame(state.messages, withChanges(history.loaded, history.changes)));
+    const { messages } = state;
     const list = thread.part("messages");
-    const atNewest = session?.snapshot()?.window.atNewest !== false;
-    const queued = [...thread.queued, ...thread.leaving];
-    const missed = callsOnPage(thread, getMissedCalls?.()?.inConversation(thread.peer) ?? []);
-    const written = threadRows({ owner, messages, queued, atNewest, search, starredOnly });
-    const rows = mergeMissedCallCards(written, missed, thread.peer).filter(
+    const missed = callsOnPage(history, getMissedCalls?.()?.inConversation(thread.peer) ?? []);
+    const rows = mergeMissedCallCards(threadRows(history, messages, owner), missed, thread.peer).filter(
       (row) => !isCard(row) || !search || threadSearchMatch(row, search),
     );
     const place = keepPlace ? captureChatViewport(list, 1) : null;
     const selection = getSelection();
     const isPicking = selection?.follow(thread) ?? false;
-    const isFound = thread.isSearching();
+    const isFound = isSearch(history.wish);
     const bubbles = rows.map((row, at): Bubble | { row: MissedCallCard } => {
       if (isCard(row)) return { row };
       const above = rows[at - 1];
       return { row, goesOn: above !== undefined && !isCard(above) && above.sender === row.sender, isFound, isPicking };
     });
-    const context = { owner, address, files, queuedControls, queuedMedia };
+    const context = { owner, address, files: history.files, queuedControls, queuedMedia };
     // a screen reader tells what is added to the page, not a whole page that takes its place, nor a box in each row
     const latest = list.lastElementChild?.getAttribute("data-message-id");
     list.ariaLive = !isPicking && rows.some(({ id }) => id === latest) ? "polite" : "off";
@@ -97,7 +101,7 @@ export function createThreadDrawing({
     if (rows.length === 0) {
       const none = starredOnly ? "Избранных сообщений в доступной истории нет." : "Сообщений пока нет";
       const nothing = search ? "Совпадений нет. Поиск учитывает регистр букв." : none;
-      const text = isCollecting(thread.plain) ? "Поиск продолжается…" : nothing;
+      const text = isCollecting(history.plain) ? "Поиск продолжается…" : nothing;
       if (list.textContent !== text) fill(list, html`<div class="empty">${text}</div>`);
       changed = false;
     }

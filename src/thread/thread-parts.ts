@@ -13,22 +13,22 @@ import { createPendingSends } from "../composer/pending-send";
 import { createThreadDrafts, type ThreadDraftStore } from "../composer/thread-drafts";
 import { orElse, reportFault, unheard } from "../kit/faults";
 import { fill } from "../kit/html";
+import { during } from "../kit/lifetime";
 import { onDemand } from "../kit/on-demand";
-import { sameData } from "../kit/same-data";
 import { offerUnseenPhoto } from "../media/message-media";
 import type { ForwardAttemptStoreOptions } from "../messages/forward-attempt-store";
 import { visibleMissedCallIds } from "../messages/missed-call-card";
 import type { SelectionMode } from "../messages/selection-mode";
 import type { ChatAddress } from "../model/chat-address";
-import type { ChatMessage, InboxRow } from "../model/chat-records";
+import type { InboxRow } from "../model/chat-records";
 import { createMessageOutbox, type MessageOutbox } from "../outbox/message-outbox";
-import type { QueuedMessageRow } from "../outbox/message-queue-view";
 import * as draftStore from "../store/draft-store";
 import * as offlineStore from "../store/offline-store";
 import { bindChatContentZoom } from "./chat-content-zoom";
 import { chatScreen } from "./chat-screen";
 import type { JumpToMessage } from "./message-jump";
 import { createPageFollowUp, type PageFollowUpOptions } from "./page-follow-up";
+import { historyOf, isElsewhere } from "./shown-history";
 import { createCardsFollowing, type ThreadCards } from "./thread-cards";
 import { createThreadChanges } from "./thread-changes";
 import { createThreadDrawing, type ThreadDrawingOptions } from "./thread-drawing";
@@ -37,19 +37,21 @@ import { watchScrolling } from "./thread-scrolling";
 import { createThreadSearch } from "./thread-search";
 import { createThreadViewStore, type ThreadViewStore } from "./thread-view-store";
 import { createThreadWindow } from "./thread-window";
+import { createWaitingMessages, type WaitingMessagesOptions } from "./waiting-messages";
 
 export interface ThreadPartsOptions
   extends Pick<MessageSendingOptions, "enqueue" | "getLargeFiles" | "syncQueue">,
     Pick<PageFollowUpOptions, "receipts" | "reconcile" | "renderChatList">,
-    Pick<ThreadDrawingOptions, "queuedControls" | "queuedMedia" | "getMissedCalls">,
+    Pick<ThreadDrawingOptions, "queuedControls" | "queuedMedia" | "getMissedCalls" | "publish">,
+    Pick<WaitingMessagesOptions, "readQueued">,
     Pick<ChatSettingsOptions, "changeRow"> {
   app: App;
-  /** The messages of this conversation that wait on the device. */
-  readQueued: (thread: OpenThread, messages: readonly ChatMessage[]) => Promise<QueuedMessageRow[]>;
   /** Takes out of the composer what is on its way already. */
   clearQueuedDrafts: (owner: string, address: ChatAddress) => Promise<void>;
   /** Polls, events and live places: their code comes with the first conversation that has some. */
   loadCards: () => Promise<ThreadCards>;
+  /** Back to the chat list. */
+  leave: () => Promise<void>;
   outbox?: MessageOutbox;
   bookmarks?: ThreadViewStore;
   device?: AttachmentPartsOptions["device"] & ForwardAttemptStoreOptions["store"];
@@ -61,20 +63,15 @@ export interface ThreadPartsOptions
  * Puts the parts of a conversation together, in the order in which they need each other, and does nothing else. Each works
  * on the opening that it is given.
  */
-export function createThreadParts(
-  options: ThreadPartsOptions & { leave: () => Promise<void>; flushThreadPosition: () => Promise<unknown> },
-) {
+export function createThreadParts(options: ThreadPartsOptions) {
   const {
     app,
-    readQueued,
-    flushThreadPosition,
     outbox = createMessageOutbox(),
     bookmarks = createThreadViewStore(),
     device = offlineStore,
     drafts: stored = draftStore,
   } = options;
-  const { state } = app;
-  const getRow = ({ address }: OpenThread) => ownRow(state.chats, address.target);
+  const getRow = ({ address }: OpenThread) => ownRow(app.state.chats, address.target);
 
   const drafts = createThreadDrafts({ app, drafts: stored, getRow });
   const attachments = createComposerAttachments({
@@ -82,17 +79,19 @@ export function createThreadParts(
     drafts,
     device,
     getLargeFiles: options.getLargeFiles,
+    getPendingSend: (thread) => pendingSends.inComposer(thread),
     stores: options.attachmentStores,
   });
   const replies = createMessageReplies({ app, drafts, onBegin: (thread) => selection?.leave(thread) });
   const cards = createCardsFollowing(options.loadCards);
   const draw = createThreadDrawing({ ...options, drawReply: replies.draw, cards, getSelection: () => selection });
   const pendingSends = createPendingSends({ app, outbox, device, drafts, attachments, sentDraft: stored.sentDraft });
+  const waiting = createWaitingMessages({ ...options, draw });
   const threadWindow = createThreadWindow({ app, bookmarks, draw });
   const follow = createPageFollowUp({
     ...options,
     getRow,
-    refreshQueued,
+    refreshQueued: waiting.refresh,
     followDraft,
     cards,
     reconcilePendingSend: pendingSends.reconcile,
@@ -106,15 +105,15 @@ export function createThreadParts(
       await options.reconcile(owner, page.localHistoryPath).catch(unheard);
     },
   });
-  const search = createThreadSearch({ app, draw, history, flushThreadPosition });
+  const search = createThreadSearch({ app, draw, history, savePlace: threadWindow.savePlace });
   const send = createMessageSending({
     ...options,
     device,
     drafts,
     attachments,
-    draw,
+    showLeaving: waiting.showLeaving,
     showPendingSend: pendingSends.show,
-    refreshQueued,
+    refreshQueued: waiting.refresh,
     showNewest,
   });
   const openSettings = createChatSettings({
@@ -150,16 +149,6 @@ export function createThreadParts(
     if (thread.isOpen()) mode.select(thread, id);
   }
 
-  async function refreshQueued(thread: OpenThread): Promise<void> {
-    if (!thread.isOpen()) return;
-    const number = ++thread.queuedReads;
-    // without the device store the conversation can still be read
-    const rows = await readQueued(thread, state.messages).catch(() => thread.queued);
-    if (!thread.isOpen() || number !== thread.queuedReads || sameData(rows, thread.queued)) return;
-    thread.queued = rows;
-    draw(thread);
-  }
-
   async function showNewest(thread: OpenThread): Promise<void> {
     await search.leave(thread);
     if (thread.isOpen()) threadWindow.showNewest(thread);
@@ -181,9 +170,15 @@ export function createThreadParts(
   }
 
   return {
-    draw,
+    isElsewhere,
+    savePlace: threadWindow.savePlace,
     refresh: history.refresh,
-    refreshQueued,
+    refreshQueued: waiting.refresh,
+    /** Something that stands among the messages has changed. */
+    redraw(thread: OpenThread): void {
+      const { page, plain } = historyOf(thread);
+      if (page || plain.drawn) draw(thread);
+    },
     async showNewest(thread: OpenThread): Promise<void> {
       await showNewest(thread);
       await history.refresh(thread);
@@ -192,25 +187,27 @@ export function createThreadParts(
     reply: replies.begin,
     select,
     openSettings,
-    seenMissedCalls: (thread: OpenThread, searching: boolean): string[] =>
-      visibleMissedCallIds({ element: thread.part("messages"), searching }),
+    seenMissedCalls: (thread: OpenThread): string[] =>
+      historyOf(thread).page
+        ? visibleMissedCallIds({ element: thread.part("messages"), searching: isElsewhere(thread) })
+        : [],
     async forward(thread: OpenThread, id: string): Promise<void> {
       const mode = await loadSelection();
       if (thread.isOpen()) await mode.forward(thread, id);
     },
     async jump(thread: OpenThread, id: string): Promise<void> {
       const { createMessageJump } = await onDemand(import("./message-jump"));
-      jump ??= createMessageJump({ app, search, history });
+      jump ??= createMessageJump({ app, search, window: threadWindow, loadOlder: history.loadOlder });
       await jump(thread, id);
     },
 
     /** True when the text and the file in the composer are safe on this device. */
     async isSaved(thread: OpenThread): Promise<boolean> {
-      const { saved } = thread.draft;
+      const { saved } = drafts.get(thread);
       const file = attachments.parts?.selected(thread);
       const isSafe = (await saved) && ((await file?.saved) ?? true);
       // somebody has written on meanwhile
-      return saved === thread.draft.saved ? isSafe : this.isSaved(thread);
+      return saved === drafts.get(thread).saved ? isSafe : this.isSaved(thread);
     },
 
     /** Finds what was being written here. */
@@ -226,8 +223,8 @@ export function createThreadParts(
 
     /** Draws the screen of the conversation and makes it work. */
     show(thread: OpenThread, row: InboxRow): void {
-      fill(thread.pane, chatScreen(row, thread.owner, thread.draft.text));
-      thread.isReadOnly = applyChannelComposePolicy({ root: thread.pane, chat: row, owner: thread.owner });
+      fill(thread.pane, chatScreen(row, thread.owner, drafts.get(thread).text));
+      applyChannelComposePolicy({ root: thread.pane, chat: row, owner: thread.owner });
       drafts.showVersions(thread);
       replies.draw(thread);
       thread.part("chatBack").onclick = options.leave;
@@ -245,13 +242,16 @@ export function createThreadParts(
       thread.life.listen(thread.part("messages"), "error", offerUnseenPhoto, { capture: true });
     },
 
-    async load(thread: OpenThread): Promise<void> {
-      await Promise.all([
-        pendingSends.show(thread),
-        refreshQueued(thread),
-        attachments.restore(thread),
-        loadFirst(thread),
-      ]);
+    /** Brings its messages; those round `message`, if somebody has come for that one. */
+    async load(thread: OpenThread, message: string | null): Promise<void> {
+      const load = () =>
+        Promise.all([
+          pendingSends.show(thread),
+          waiting.refresh(thread),
+          attachments.restore(thread),
+          loadFirst(thread),
+        ]);
+      await threadWindow.beginWith(thread, message, () => during(thread.life, load));
     },
   };
 }

@@ -1,12 +1,12 @@
 import type { App } from "../app/app";
-import type { OpenThread } from "../chats/open-thread";
+import { byOpening, type OpenThread } from "../chats/open-thread";
 import { readPreparedHistory } from "../chats/prepared-histories";
 import { orElse } from "../kit/faults";
 import { messageOf } from "../kit/records";
 import { sameData } from "../kit/same-data";
 import type { ThreadPage } from "../model/chat-records";
 import { showPlainButton } from "./history-buttons";
-import { createPlainHistory, isSameWish, type PlainHistory } from "./plain-history";
+import { createPlainHistory, historyOf, isSameWish, isSearch, type PlainHistory } from "./shown-history";
 import { collectThreadDate, needsWholeHistory, threadServerQuery } from "./thread-date-search";
 import type { DrawThread } from "./thread-drawing";
 import { compareMessage, mergeHistory, preserveEarlier } from "./thread-history";
@@ -28,13 +28,20 @@ export interface ThreadRefreshOptions {
 export function createThreadRefresh({ app, window, draw, follow, onOlderPage }: ThreadRefreshOptions) {
   const { state, api } = app;
 
+  /** Refreshes overlap: one that finishes after a newer one was shown is dropped. */
+  const refreshes = byOpening(() => ({ started: 0, applied: 0 }));
+
   /** These pages still answer what somebody looks for. */
-  const isWanted = (thread: OpenThread, plain: PlainHistory): boolean =>
-    thread.isOpen() && thread.plain === plain && isSameWish(thread, plain);
+  function isWanted(thread: OpenThread, plain: PlainHistory): boolean {
+    const history = historyOf(thread);
+    return thread.isOpen() && history.plain === plain && isSameWish(history.wish, plain);
+  }
 
   /** Goes through the whole history for what the server can't search for, and shows it as it is found. */
   async function collect(thread: OpenThread, before?: string): Promise<ThreadPage | null> {
-    const { owner, address, plain, search, starredOnly, loaded: known } = thread;
+    const { owner, address } = thread;
+    const { plain, wish, loaded: known } = historyOf(thread);
+    const { search, starredOnly } = wish;
     const fetchPage = (cursor?: string) => readPlain(api, thread, threadServerQuery(search), cursor);
     plain.collected = true;
     // what is here already needs no wait
@@ -65,16 +72,17 @@ export function createThreadRefresh({ app, window, draw, follow, onOlderPage }: 
     isCurrent: () => boolean,
     markApplied: () => void,
   ): Promise<ThreadPage | null> {
-    if (thread.session) window.stop(thread);
-    const { plain } = thread;
+    const history = historyOf(thread);
+    if (history.session) window.stop(thread);
+    const { plain, wish } = history;
     if (plain.collected) return null;
-    const page = needsWholeHistory(thread) ? await collect(thread) : await readPlain(api, thread, thread.search);
+    const page = needsWholeHistory(wish) ? await collect(thread) : await readPlain(api, thread, wish.search);
     if (!page || !isCurrent()) return null;
     markApplied();
-    if (plain.loaded) plain.older = preserveEarlier(plain.older, thread.loaded, page.messages);
+    if (plain.loaded) plain.older = preserveEarlier(plain.older, history.loaded, page.messages);
     else plain.nextCursor = page.nextCursor ?? null;
     const loaded = mergeHistory(plain.older, page.messages);
-    const isNew = !plain.drawn || !sameData(loaded, thread.loaded);
+    const isNew = !plain.drawn || !sameData(loaded, history.loaded);
     plain.drawn = true;
     if (isNew) draw(thread, { loaded });
     showPlainButton(thread);
@@ -84,30 +92,33 @@ export function createThreadRefresh({ app, window, draw, follow, onOlderPage }: 
   /** Fails when a plain page does not come; the other way reports in the status line. */
   async function refresh(thread: OpenThread): Promise<void> {
     if (!thread.isOpen()) return;
-    const { refreshes, changes } = thread;
-    if (!isSameWish(thread.plain, thread)) thread.plain = createPlainHistory(thread);
-    const { plain } = thread;
-    refreshes.started += 1;
-    const number = refreshes.started;
-    const isCurrent = () => isWanted(thread, plain) && number >= refreshes.applied;
+    const history = historyOf(thread);
+    const { wish, changes } = history;
+    if (!isSameWish(history.plain, wish)) history.plain = createPlainHistory(wish);
+    const { plain } = history;
+    const order = refreshes(thread);
+    order.started += 1;
+    const number = order.started;
+    const isCurrent = () => isWanted(thread, plain) && number >= order.applied;
     const markApplied = () => {
-      refreshes.applied = number;
+      order.applied = number;
     };
 
-    const isPlain = () => thread.isSearching() || thread.plainOnly;
+    const isPlain = () => isSearch(history.wish) || history.plainOnly;
     let page = isPlain() ? null : await window.refresh(thread);
     if (!isCurrent()) return;
     if (page) markApplied();
     else if (isPlain()) page = await refreshPlain(thread, isCurrent, markApplied);
     if (!isCurrent()) return;
     // what the history shows by now needs no help any more
-    if (thread.changes !== changes) draw(thread);
+    if (history.changes !== changes) draw(thread);
     if (page) await follow(thread, page, isCurrent);
   }
 
   async function loadOlder(thread: OpenThread): Promise<void> {
-    if (thread.session && !thread.isSearching()) return window.move(thread, "before");
-    const { plain } = thread;
+    const history = historyOf(thread);
+    if (history.session && !isSearch(history.wish)) return window.move(thread, "before");
+    const { plain } = history;
     const cursor = plain.nextCursor;
     if (!thread.isOpen() || !cursor || plain.busy) return;
     const isCurrent = () => isWanted(thread, plain);
@@ -123,7 +134,7 @@ export function createThreadRefresh({ app, window, draw, follow, onOlderPage }: 
       plain.older = mergeHistory(page.messages, plain.older);
       plain.nextCursor = page.nextCursor ?? null;
       plain.loaded = true;
-      draw(thread, { loaded: mergeHistory(plain.older, thread.loaded) });
+      draw(thread, { loaded: mergeHistory(plain.older, history.loaded) });
       showStatus(thread, page, state.messages.length);
     } catch (error) {
       if (isCurrent()) app.notice(messageOf(error, "Не удалось загрузить предыдущие сообщения."));

@@ -3,6 +3,7 @@ import type { OpenThread } from "../chats/open-thread";
 import { isRecord } from "../kit/records";
 import { isThreadPage, type ThreadPage } from "../model/chat-records";
 import type { ThreadPageRequest } from "./reading-position";
+import { historyOf, isSearch } from "./shown-history";
 import { settleChanges } from "./thread-changes";
 
 /** The two ways to read a conversation from the server. */
@@ -16,12 +17,13 @@ function readThreadPage(value: unknown): ThreadPage {
 }
 
 async function read(api: Api, thread: OpenThread, fields: Record<string, string>): Promise<ThreadPage> {
-  const { owner, address, changes } = thread;
-  const confirmed = changes.filter((change) => change.isConfirmed);
+  const { owner, address } = thread;
+  const history = historyOf(thread);
+  const confirmed = history.changes.filter((change) => change.isConfirmed);
   const path = `thread?${new URLSearchParams({ ...address, ...fields })}`;
   // the device's copies may lack what stands on the screen already
-  const page = readThreadPage(await api(path, undefined, owner, { serverFirst: thread.isSearching() }));
-  settleChanges(thread, confirmed, page);
+  const page = readThreadPage(await api(path, undefined, owner, { serverFirst: isSearch(history.wish) }));
+  settleChanges(history, confirmed, page);
   return page;
 }
 

@@ -1,17 +1,8 @@
 import type { ThreadRow } from "../messages/shown-message";
 import type { ChatMessage } from "../model/chat-records";
 import type { QueuedMessageRow } from "../outbox/message-queue-view";
+import type { ShownHistory } from "./shown-history";
 import { threadSearchMatch } from "./thread-date-search";
-
-export interface RowsOptions {
-  owner: string;
-  messages: readonly ChatMessage[];
-  queued: readonly QueuedMessageRow[];
-  /** The newest page is shown: what waits follows it. */
-  atNewest: boolean;
-  search: string;
-  starredOnly: boolean;
-}
 
 /** The server's copy of an own message, with what this device knows better. */
 function joinQueued(message: ChatMessage, row: QueuedMessageRow | undefined): ThreadRow {
@@ -21,15 +12,19 @@ function joinQueued(message: ChatMessage, row: QueuedMessageRow | undefined): Th
   return playsLocal ? { ...message, localUrl: row.localUrl } : message;
 }
 
-export function threadRows({ owner, messages, queued, atNewest, search, starredOnly }: RowsOptions): ThreadRow[] {
-  const waiting = new Map(queued.map((row) => [row.id, row]));
+/** The bubbles of a conversation: `messages` of the server, with all changes, and those that wait here. */
+export function threadRows(history: ShownHistory, messages: readonly ChatMessage[], owner: string): ThreadRow[] {
+  const { session, queued, leaving } = history;
+  const { search, starredOnly } = history.wish;
+  const waiting = new Map([...queued, ...leaving].map((row) => [row.id, row]));
   const rows = messages.map((message): ThreadRow => {
     if (message.sender !== owner || !waiting.size) return message;
     const row = waiting.get(message.id);
     waiting.delete(message.id);
     return joinQueued(message, row);
   });
-  if (atNewest) rows.push(...waiting.values());
+  // what waits follows the newest page
+  if (session?.snapshot()?.window.atNewest !== false) rows.push(...waiting.values());
   return rows.filter(
     (row) => (!starredOnly || (row.favorite && !row.deleted)) && (!search || threadSearchMatch(row, search)),
   );

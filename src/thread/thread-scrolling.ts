@@ -1,5 +1,6 @@
 import type { OpenThread } from "../chats/open-thread";
 import { scrollToPlace } from "./chat-viewport";
+import { historyOf } from "./shown-history";
 
 const scrollKeys = new Set(["ArrowUp", "ArrowDown", "PageUp", "PageDown", "Home", "End", " "]);
 const restMs = 180;
@@ -7,6 +8,7 @@ const restMs = 180;
 /** Follows the hand over the history: where it stops is the place to come back to. */
 export function watchScrolling(thread: OpenThread, onScroll: () => void): void {
   const { life } = thread;
+  const history = historyOf(thread);
   const list = thread.part("messages");
   const passive = { passive: true };
   keepLowerEdge(thread, list);
@@ -14,11 +16,11 @@ export function watchScrolling(thread: OpenThread, onScroll: () => void): void {
   life.own(() => clearTimeout(pause));
   const follow = () => {
     clearTimeout(pause);
-    pause = setTimeout(() => thread.session?.save(), restMs);
+    pause = setTimeout(() => history.session?.save(), restMs);
     onScroll();
   };
   life.listen(list, "scroll", follow, passive);
-  const gesture = () => thread.session?.interact();
+  const gesture = () => history.session?.interact();
   life.listen(list, ["wheel", "touchstart", "pointerdown"], gesture, passive);
   life.listen(list, "keydown", (event) => scrollKeys.has(event.key) && gesture(), passive);
 }

@@ -1,14 +1,16 @@
 import type { App } from "../app/app";
 import type { OpenThread } from "../chats/open-thread";
 import { messageOf } from "../kit/records";
+import { everything, historyOf, isSearch } from "./shown-history";
 import type { DrawThread } from "./thread-drawing";
 import type { ThreadRefresh } from "./thread-refresh";
+import type { ThreadWindowControl } from "./thread-window";
 
 export interface ThreadSearchOptions {
   app: App;
   draw: DrawThread;
   history: ThreadRefresh;
-  flushThreadPosition: () => Promise<unknown>;
+  savePlace: ThreadWindowControl["savePlace"];
   pauseMs?: number;
 }
 
@@ -19,7 +21,7 @@ function showStar(thread: OpenThread, isOn: boolean): void {
 }
 
 /** The search field of a conversation and the star beside it. */
-export function createThreadSearch({ app, draw, history, flushThreadPosition, pauseMs = 300 }: ThreadSearchOptions) {
+export function createThreadSearch({ app, draw, history: { refresh }, savePlace, pauseMs = 300 }: ThreadSearchOptions) {
   function bind(thread: OpenThread): void {
     const field = thread.part<HTMLInputElement>("threadSearch");
     const star = thread.part("starFilter");
@@ -30,14 +32,13 @@ export function createThreadSearch({ app, draw, history, flushThreadPosition, pa
     async function follow(pauseMs: number): Promise<void> {
       const number = ++wishes;
       // the search takes the place where somebody was reading
-      await flushThreadPosition();
+      await savePlace(thread);
       if (!thread.isOpen() || number !== wishes) return;
-      thread.search = field.value;
-      thread.starredOnly = star.ariaPressed === "true";
+      historyOf(thread).wish = { search: field.value, starredOnly: star.ariaPressed === "true" };
       clearTimeout(pause);
       thread.part("syncStatus").textContent = "Ищем…";
       pause = setTimeout(() => {
-        history.refresh(thread).catch((error) => {
+        refresh(thread).catch((error) => {
           if (thread.isOpen()) app.notice(messageOf(error, "Поиск в переписке не удался. Повторите."));
         });
       }, pauseMs);
@@ -55,13 +56,13 @@ export function createThreadSearch({ app, draw, history, flushThreadPosition, pa
 
     /** Shows the whole conversation again. */
     async leave(thread: OpenThread): Promise<void> {
-      if (!thread.isSearching()) return;
-      thread.search = "";
-      thread.starredOnly = false;
+      const history = historyOf(thread);
+      if (!isSearch(history.wish)) return;
+      history.wish = everything;
       thread.part<HTMLInputElement>("threadSearch").value = "";
       showStar(thread, false);
       draw(thread);
-      await history.refresh(thread);
+      await refresh(thread);
     },
   };
 }

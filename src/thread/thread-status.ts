@@ -2,9 +2,11 @@ import type { OpenThread } from "../chats/open-thread";
 import { shortDate } from "../kit/formats";
 import type { ThreadPage } from "../model/chat-records";
 import { isPageOffline } from "../offline/connectivity";
+import { historyOf, type ShownHistory } from "./shown-history";
 import { threadDateRange } from "./thread-date-search";
 
-function statusText({ search, starredOnly, plain }: OpenThread, page: ThreadPage, found: number): string {
+function statusText({ wish, plain }: ShownHistory, page: ThreadPage, found: number): string {
+  const { search, starredOnly } = wish;
   if (starredOnly || threadDateRange(search)) {
     const what = starredOnly ? `Избранных сообщений: ${found}` : `Поиск по дате ${search}`;
     const checked = starredOnly ? "вся история проверена" : "нужный день проверен";
@@ -34,6 +36,6 @@ export function showReached(thread: OpenThread, created: number): void {
 export function showStatus(thread: OpenThread, page: ThreadPage, found: number): void {
   const line = thread.part("syncStatus");
   const isWaiting = thread.pane.querySelector("#messages [data-queue-retry]") !== null;
-  const text = statusText(thread, page, found) || (isWaiting && line.dataset.trouble) || "";
+  const text = statusText(historyOf(thread), page, found) || (isWaiting && line.dataset.trouble) || "";
   if (line.textContent !== text) line.textContent = text;
 }

@@ -1,13 +1,15 @@
 import type { App } from "../app/app";
-import type { OpenThread } from "../chats/open-thread";
+import { byOpening, type OpenThread } from "../chats/open-thread";
 import { fill, html } from "../kit/html";
 import { messageOf } from "../kit/records";
 import { ApiError } from "../kit/request-json";
 import { createRounds } from "../kit/rounds";
 import type { ThreadPage } from "../model/chat-records";
 import { captureChatViewport, restoreChatViewport } from "./chat-viewport";
+import { savePositionBeforeLeave } from "./demo-position-departure";
 import { markBusy, showWindowButtons } from "./history-buttons";
 import { isConflict } from "./reading-place";
+import { historyOf, isSearch } from "./shown-history";
 import type { DrawThread } from "./thread-drawing";
 import { createThreadHistorySession, type ThreadHistorySession } from "./thread-history-session";
 import { readWindow } from "./thread-requests";
@@ -19,21 +21,33 @@ export interface ThreadWindowOptions {
   draw: DrawThread;
 }
 
+interface Opening {
+  /** The message to begin with when the next session opens; null: where reading stopped. */
+  wanted: string | null;
+  /** The session looks for news. */
+  polling: Promise<unknown> | null;
+}
+
 /** The history around the reading place: one page, moved by the buttons above it. */
 export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions) {
+  const openings = byOpening((): Opening => ({ wanted: null, polling: null }));
+
   /** What stands on them depends on the page and on the part of it that is in view. */
   function showButtons(thread: OpenThread): void {
-    if (thread.session) showWindowButtons(thread, thread.page?.window ?? null, app.state.messages);
+    const { session, page } = historyOf(thread);
+    if (session) showWindowButtons(thread, page?.window ?? null, app.state.messages);
   }
 
   function startSession(thread: OpenThread): ThreadHistorySession {
     const { owner, address } = thread;
+    const history = historyOf(thread);
+    const opening = openings(thread);
     const list = thread.part("messages");
-    const isCurrent = () => thread.isOpen() && !thread.isSearching();
+    const isCurrent = () => thread.isOpen() && !isSearch(history.wish);
     let pressed: Element | null = null;
 
     function show(page: ThreadPage | null, restoring: boolean): void {
-      thread.page = page;
+      history.page = page;
       draw(thread, { loaded: page?.messages ?? [], keepPlace: !restoring });
       if (!restoring) showButtons(thread);
     }
@@ -46,7 +60,7 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
       async fetchPage(_owner, _target, request) {
         const page = await readWindow(app.api, thread, request);
         if (page.capabilities?.windowedHistory === 1) return page;
-        if (isCurrent()) thread.plainOnly = true;
+        if (isCurrent()) history.plainOnly = true;
         throw new ApiError("Сервер пока не поддерживает восстановление места чтения.", 426);
       },
       capture: () => captureChatViewport(list),
@@ -58,12 +72,12 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
       },
       render: (page, reason) => show(page, "restoring" in reason && reason.restoring),
       onMetadata(page) {
-        thread.page = page;
+        history.page = page;
         showButtons(thread);
       },
       onBusy(busy) {
         // a poll must neither swallow a press nor take the focus from a button
-        if (!thread.isOpen() || (busy && thread.polling)) return;
+        if (!thread.isOpen() || (busy && opening.polling)) return;
         if (busy) pressed = document.activeElement;
         markBusy(thread, busy);
         // a disabled button has lost the focus, and may be wanted again
@@ -71,7 +85,7 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
       },
       onError(error) {
         // two windows scroll the same conversation: no concern of the reader
-        if (!thread.isOpen() || thread.plainOnly || isConflict(error)) return;
+        if (!thread.isOpen() || history.plainOnly || isConflict(error)) return;
         const status = error instanceof ApiError ? error.status : 0;
         const text =
           status === 404
@@ -79,7 +93,7 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
             : messageOf(error, "Не удалось загрузить сообщения.");
         thread.part("syncStatus").textContent = text;
         if (!list.hasChildNodes()) fill(list, html`<div class="empty" role="alert"><p>${text}</p></div>`);
-        const isThere = thread.session?.snapshot()?.window.atNewest;
+        const isThere = history.session?.snapshot()?.window.atNewest;
         if (!isThere && status !== 401 && status !== 403) thread.part("latestMessages").hidden = false;
       },
     });
@@ -87,9 +101,9 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
     const refresh = createRounds(async () => {
       // it counts as a poll before it begins to load
       const polling = Promise.resolve().then(session.refresh);
-      thread.polling = polling;
+      opening.polling = polling;
       return polling.finally(() => {
-        thread.polling = null;
+        opening.polling = null;
       });
     });
     return { ...session, refresh };
@@ -98,35 +112,60 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
   return {
     showButtons,
 
+    /** Stores the place where somebody reads; nobody waits long for it. */
+    async savePlace(thread: OpenThread): Promise<void> {
+      const history = historyOf(thread);
+      const { session } = history;
+      await savePositionBeforeLeave(session, {
+        onFailure() {
+          if (document.visibilityState === "visible" && !thread.life.ended && session === history.session)
+            app.notice("Не удалось сохранить место чтения. Возврат доступен; переписка и черновики не удаляются.");
+        },
+      });
+    },
+
+    /** A history that opens during `work` begins with this message. */
+    async beginWith(thread: OpenThread, message: string | null, work: () => Promise<void>): Promise<void> {
+      const opening = openings(thread);
+      opening.wanted = message;
+      try {
+        await work();
+      } finally {
+        opening.wanted = null;
+      }
+    },
+
     /** The page on the screen, fresh; null when there is none that may be acknowledged. */
     async refresh(thread: OpenThread): Promise<ThreadPage | null> {
-      const session = thread.session ?? startSession(thread);
-      if (thread.session) await session.refresh();
+      const history = historyOf(thread);
+      const session = history.session ?? startSession(thread);
+      if (history.session) await session.refresh();
       else {
-        thread.session = session;
-        await session.open(thread.wanted);
-        if (thread.plainOnly) this.stop(thread);
+        history.session = session;
+        await session.open(openings(thread).wanted);
+        if (history.plainOnly) this.stop(thread);
       }
-      return session.canAcknowledge() ? thread.page : null;
+      return session.canAcknowledge() ? history.page : null;
     },
 
     async move(thread: OpenThread, direction: "before" | "after"): Promise<void> {
       // the session moves from a page that has come to rest
-      await thread.polling;
-      await thread.session?.move(direction);
+      await openings(thread).polling;
+      await historyOf(thread).session?.move(direction);
     },
 
     /** Brings the end of the conversation into view. */
     showNewest(thread: OpenThread): void {
-      const { session } = thread;
+      const { session } = historyOf(thread);
       const list = thread.part("messages");
       if (session && !session.snapshot()?.window.atNewest) session.goLatest();
       else list.scrollTop = list.scrollHeight;
     },
 
     stop(thread: OpenThread): void {
-      thread.session?.stop();
-      thread.session = null;
+      const history = historyOf(thread);
+      history.session?.stop();
+      history.session = null;
       showWindowButtons(thread, null);
     },
   };
