@@ -8,12 +8,12 @@ export const isReadOnly = (row: Pick<InboxRow, "format" | "owner">, owner: strin
 const composer = ["#sendForm", "#attachmentPreview", "#replyComposer", ".draft-versions-strip"];
 
 /**
- * Takes the composer from who only reads the channel; answers whether it did. What he has written here before, in a
- * channel that was his, stays on the device.
+ * Hides the composer from readers of a channel, and returns whether it did. A draft from the time when the channel was
+ * the user's own stays on the device.
  */
 export function applyChannelComposePolicy({ root, chat, owner }: { root: Element; chat: InboxRow; owner: string }) {
   if (!isReadOnly(chat, owner)) return false;
-  // other parts of the conversation show and hide them, too
+  // important, because other parts of the conversation set their display as well
   for (const part of root.querySelectorAll<HTMLElement>(composer.join()))
     part.style.setProperty("display", "none", "important");
   const form = root.querySelector<HTMLFormElement>("#sendForm");

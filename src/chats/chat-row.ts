@@ -4,7 +4,7 @@ import type { InboxRow } from "../model/chat-records";
 import { displayChatName } from "./display-name";
 import { inboxWhen } from "./inbox-when";
 
-/** What a row of the chat list shows. Two equal ones need no drawing. */
+/** The content of a row of the chat list. A row is drawn again only when this changes. */
 export interface ChatRowView {
   id: string;
   name: string;
@@ -29,10 +29,10 @@ export interface ListMoment {
   selected: string | null;
 }
 
-/** Its messages make no sound: for good, or until some time. */
+/** Whether the chat's messages make no sound: for good (-1), or until a certain time. */
 export const isMuted = ({ mute_until: until = 0 }: InboxRow, now = Date.now()): boolean => until === -1 || until > now;
 
-/** What the round sign of a conversation is drawn from. */
+/** The data for the avatar of a conversation. */
 export type ChatFace = Pick<ChatRowView, "name" | "isGroup" | "isChannel" | "peer">;
 
 export function chatFace(row: InboxRow): ChatFace {
@@ -61,7 +61,7 @@ export function chatRowView(row: InboxRow, { now, weekStart, selected }: ListMom
   };
 }
 
-/** Written out, because a long list asks it for each row with every poll. */
+/** Compares field by field, which is fastest: every poll compares each row of a long list. */
 export const isSameChatRow = (one: ChatRowView, other: ChatRowView): boolean =>
   one.id === other.id &&
   one.updated === other.updated &&

@@ -1,6 +1,6 @@
 import type { ChatMessage } from "../model/chat-records";
 
-/** Boris has written something. */
+/** A message from Boris, with the given fields changed. */
 export const chatMessage = (more: Partial<ChatMessage> = {}): ChatMessage => ({
   id: "m1",
   sender: "boris",

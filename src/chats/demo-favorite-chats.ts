@@ -5,8 +5,8 @@ import { holdIdentity, isCurrentIdentity } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
 
 /**
- * Favourite chats as they were marked on this device, for each account. A mark decides what the list shows, whatever the
- * server says.
+ * Favourite chats as they were marked on this device, for each account. A mark decides what the list shows, whatever
+ * the server says.
  */
 
 const path = "demo-chat-favorites/v1";
@@ -24,28 +24,28 @@ const readMarks = (value: unknown): Marks =>
 type FavoriteStore = Pick<typeof offlineStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshot" | "saveSnapshot">;
 
 export function createDemoFavoriteChats(store: FavoriteStore = offlineStore) {
-  /** Read once: the list asks for them with each new answer of the server. */
+  /** The marks are kept in memory, because the list needs them with each answer of the server. */
   let known: { account: string; marks: Marks; isOld?: true } | null = null;
 
   const opens = (account: string): Promise<boolean> =>
     store.loadSnapshot(account, path).then(() => true, orElse(false));
 
   return {
-    /** To be awaited before `apply`. What can't be read counts as nothing: the list then shows the server's marks. */
+    /** Reads the marks for `apply`. If they can't be read, the list shows the server's marks. */
     async prepare(account: string): Promise<void> {
       if (known?.account === account && !known.isOld) return;
       try {
         const { owner } = await store.offlineIdentity();
         const snapshot = await store.loadSnapshot(account, path);
-        // a device that is closed to this account says nothing of its marks
+        // without a snapshot, a device that belongs to another account doesn't prove that there are no marks
         if (snapshot || owner === account) known = { account, marks: readMarks(snapshot?.value) };
       } catch (error) {
         reportFault(error);
-        // tried again with the next answer
+        // `prepare` runs again with the next answer of the server
       }
     },
 
-    /** A marked row becomes a copy; the others stay as they are. */
+    /** Returns the rows with their marks. Only marked rows are copied. */
     apply(account: string, rows: InboxRow[]): InboxRow[] {
       if (known?.account !== account) return rows;
       const { marks } = known;
@@ -59,7 +59,7 @@ export function createDemoFavoriteChats(store: FavoriteStore = offlineStore) {
       const { epoch } = identity;
       const change = (old: unknown) => ({ ...readMarks(old), [chat]: value });
       const marks = await store.updateSnapshot(account, path, change, epoch).catch(async (error: unknown) => {
-        // only a new record can take the place of a damaged one; another window that was faster is no reason for that
+        // A damaged record is replaced. If it can be read, another window was faster, and the error stands.
         if (await opens(account)) throw error;
         const anew = change(null);
         return (await store.saveSnapshot(account, path, anew, epoch)) ? anew : null;
@@ -69,13 +69,13 @@ export function createDemoFavoriteChats(store: FavoriteStore = offlineStore) {
       known = { account, marks: readMarks(marks) };
     },
 
-    /** The server was told of a favourite: a mark that says otherwise would take that back. */
+    /** Brings the mark in line with a favourite that was set on the server; an old mark would hide the change. */
     async follow(account: string, chat: string, value: boolean): Promise<void> {
       await this.prepare(account);
       if (known?.account === account && Object.hasOwn(known.marks, chat)) await this.set(account, chat, value);
     },
 
-    /** Another window may have marked something. */
+    /** Makes `prepare` read the marks again, since another window may have changed them. */
     expire(): void {
       if (known) known.isOld = true;
     },

@@ -18,7 +18,7 @@ const compareRows = (a: InboxRow, b: InboxRow): number =>
 export function orderInbox(rows: readonly InboxRow[], filter: InboxFilter): InboxRow[] {
   const inArchive = filter === "archive";
   const wanted: InboxRow[] = [];
-  // most often they come in order: looking costs a long list far less than sorting
+  // the server mostly sends the rows in order, and checking that is much cheaper than sorting a long list
   let isOrdered = true;
   let last: InboxRow | undefined;
   for (const row of rows) {

@@ -2,12 +2,12 @@ import { createLifetime } from "../kit/lifetime";
 
 export interface MessageGestureOptions<Timer = ReturnType<typeof setTimeout>> {
   root?: EventTarget;
-  /** What can be held: elements with an id in the data attribute `idName`. Messages, if nothing else is said. */
+  /** The selector of the elements that can be held; messages by default. Their id is in the data attribute `idName`. */
   rows?: string;
   idName?: string;
-  /** A long press also raises a context menu, and its release a click: within this time they belong to it. */
+  /** A long press also causes a context menu and a click. Within this time after it, both are ignored. */
   echoMs?: number;
-  /** Tells what is on the screen: a hold that began over something else picks nothing. */
+  /** Identifies what is on the screen. If that changes during a hold, the hold picks nothing. */
   getContext: () => string;
   onSelect: (id: string) => void | Promise<void>;
   onError?: (error: unknown) => void;
@@ -21,7 +21,7 @@ const tolerancePx = 10;
 
 const interactive = 'button, a, input, textarea, select, audio, video, [contenteditable="true"]';
 
-/** Picks a row by a hold or by its context menu: a message of the open conversation, or a chat. Answers how to end that. */
+/** Picks a message or a chat when it is held or its context menu is opened. Returns a function that ends this. */
 export function bindMessageSelectionGesture<Timer = ReturnType<typeof setTimeout>>({
   root = document,
   rows = "#messages [data-message-id]",
@@ -42,7 +42,7 @@ export function bindMessageSelectionGesture<Timer = ReturnType<typeof setTimeout
   const isEcho = (row: HTMLElement) => idOf(row) === picked.id && clock() < picked.until;
   const rowOf = ({ target }: Event) => (target instanceof Element ? target.closest<HTMLElement>(rows) : null);
 
-  /** A row to act on, unless something in it has a meaning of its own. */
+  /** The row of the event; null if the event belongs to a button, link or player inside the row. */
   function freeRowOf(event: Event): HTMLElement | null {
     const row = rowOf(event);
     const nearest = event.target instanceof Element ? event.target.closest(interactive) : null;
@@ -71,7 +71,7 @@ export function bindMessageSelectionGesture<Timer = ReturnType<typeof setTimeout
 
   listen("pointerdown", (event) => {
     release();
-    // a new press is no echo of the last one
+    // a new press has a context menu and a click of its own
     picked.until = 0;
     const row = event.button === 0 ? freeRowOf(event) : null;
     if (!row) return;

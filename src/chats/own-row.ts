@@ -3,8 +3,8 @@ import type { InboxRow } from "../model/chat-records";
 const own = new WeakSet<InboxRow>();
 
 /**
- * The row of a conversation whose reading or writing is noted in it. The list consists of what the server has answered,
- * which others read too: this one becomes a copy. To copy them all costs a long list a third of its poll.
+ * The row of a conversation, safe to change. The rows of the list are the server's answer, which other code reads too,
+ * so the changed row becomes a copy. Copying all rows would make each poll of a long list a third slower.
  */
 export function ownRow(rows: InboxRow[], id: string | null): InboxRow | undefined {
   const place = id === null ? -1 : rows.findIndex((row) => row.id === id);

@@ -25,8 +25,8 @@ export const preparedAtOnce = 25;
 const nothing: ReadPrepared = async () => new Map();
 
 /**
- * The device reads conversations ahead for offline use. One that has not changed since is read from here, which takes
- * neither time nor paid data.
+ * Reads conversations that the device has saved for offline use and that have not changed since. That takes no time and
+ * no paid data.
  */
 export async function openPreparedHistories(
   owner: string,
@@ -39,7 +39,7 @@ export async function openPreparedHistories(
   const marked = new Set(await store.listSnapshots(owner, marksFolder));
   const access = createThreadOfflineAccess(store);
 
-  /** The server lists a personal chat only for as long as it is open; the end of a group's access may come in between. */
+  /** Whether the user may still read the chat. Access to a group can end before the server's list shows it. */
   async function isOpen({ scope, id }: InboxRow): Promise<boolean> {
     if (scope === "chat" && !isPageOffline()) return true;
     return !(await access.denied(owner, `/api/thread?${new URLSearchParams({ scope, target: id })}`));
@@ -60,7 +60,7 @@ export async function openPreparedHistories(
       const messages = marked.has(marksPath(conversation))
         ? await applyOfflineMessageMarks(store, { ...conversation, messages: history.messages })
         : history.messages;
-      // what has run out since is gone, also from quotes
+      // removes disappearing messages whose time is over, also from quotes
       const shown = offlineVisible("/api/thread", { messages }) as { messages: ChatMessage[] | null };
       if (shown.messages) found.set(id, shown.messages);
     }
@@ -74,7 +74,7 @@ export async function readPreparedHistory(
   owner: string,
   { scope, target }: ChatAddress,
 ): Promise<ChatMessage[] | null> {
-  // the page's own list may not know yet what was starred a moment ago
+  // asks the server for the list, because the page's own copy may be older than the last change
   const [rows, read] = await Promise.all([api("inbox", undefined, owner), openPreparedHistories(owner)]);
   const row = Array.isArray(rows) && rows.filter(isInboxRow).find((row) => row.scope === scope && row.id === target);
   return (row && (await read([row])).get(target)) || null;

@@ -1,6 +1,6 @@
 import type { InboxRow } from "../model/chat-records";
 
-/** What a search needs of a message. */
+/** The fields of a message that a search needs. */
 export interface SearchedMessage {
   id: string;
   body: string;
@@ -13,8 +13,8 @@ export interface SearchedMessage {
 const mostMessages = 100_000;
 
 /**
- * The histories that a search has read stay at hand while the page lives: the next letter, or the way back from a result,
- * costs no request. A conversation that has changed since is read anew.
+ * Keeps the histories that a search has read in memory, so that typing the next letter or coming back from a result
+ * needs no request. A conversation that has changed since is read again.
  */
 export function createReadHistories(most = mostMessages) {
   const histories = new Map<string, { revision: number; messages: readonly SearchedMessage[] }>();
@@ -31,7 +31,7 @@ export function createReadHistories(most = mostMessages) {
       return history && history.revision === revision ? history.messages : undefined;
     },
 
-    /** A history that was read to its first message, after the server had named its revision. */
+    /** Stores a complete history. It must have been read after `revision` was. */
     keep({ id, revision }: InboxRow, messages: readonly SearchedMessage[]): void {
       forget(id);
       if (revision === undefined || count + messages.length > most) return;

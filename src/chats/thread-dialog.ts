@@ -2,14 +2,16 @@ import type { App } from "../app/app";
 import { elementsOf, type Markup } from "../kit/html";
 import { messageOf } from "../kit/records";
 
-/** Holds while this content of the dialog is on the screen, over the conversation that it was opened for. */
+/** Whether the dialog still shows this content, and its conversation is still open. */
 export type IsCurrent = () => boolean;
 
-/** The dialog of the page as menus of the open conversation use it. `isThere`: that conversation is still open. */
+/**
+ * The dialog of the page, for menus of the open conversation. `isThere` tells whether that conversation is still open.
+ */
 export function createThreadDialog({ modal, notice }: Pick<App, "modal" | "notice">, isThere: () => boolean) {
   let dialog: HTMLDialogElement | null = null;
   return {
-    /** Another content for the dialog. */
+    /** Replaces the content of the dialog. */
     show(title: string, content: Markup): IsCurrent {
       const shown = modal(title, content);
       dialog = shown;
@@ -17,7 +19,7 @@ export function createThreadDialog({ modal, notice }: Pick<App, "modal" | "notic
       return () => shown.open && head?.isConnected === true && isThere();
     },
 
-    /** Puts more below the content. Answers its last element. */
+    /** Appends to the content, and returns the last new element. */
     add(content: Markup): HTMLElement | undefined {
       const elements = elementsOf(content);
       dialog?.querySelector(".modal-head")?.parentElement?.append(...elements);
@@ -27,8 +29,8 @@ export function createThreadDialog({ modal, notice }: Pick<App, "modal" | "notic
     close: (): void => dialog?.close(),
 
     /**
-     * One run at a time for all these buttons. A failure is told unless the dialog shows something else by then: a panel
-     * that could not be loaded has closed it.
+     * Runs `work` for these buttons, one press at a time. A failure is shown unless the dialog has other content by
+     * then; it is also shown when the dialog was closed because a panel could not be loaded.
      */
     bind(selector: string, isCurrent: IsCurrent, work: (button: HTMLElement) => void | Promise<void>): void {
       const buttons = [...(dialog?.querySelectorAll<HTMLButtonElement>(selector) ?? [])];

@@ -1,4 +1,4 @@
-/** What somebody can really see of a conversation: acknowledgements speak of messages seen, not of messages loaded. */
+/** Finds the messages that the user can really see: only those are reported to the server as read. */
 
 export interface ThreadSight {
   documentObject?: Document;
@@ -24,8 +24,8 @@ export function canAcknowledgeThread({ documentObject = document, element, searc
 }
 
 /**
- * The ids of the wanted rows in view, in their order. A row under a bar, a menu or a toast is not in view; `isEnough`
- * judges the part of it that is.
+ * The ids of the wanted rows in view, in their order. A row that a bar, a menu or a toast covers doesn't count.
+ * `isEnough` decides whether the visible part of a row is large enough.
  */
 export function seenRows(
   sight: ThreadSight,

@@ -18,7 +18,7 @@ export interface ThreadViewAccessOptions extends Omit<AccessWatchOptions, "check
   askServer?: typeof readAccess;
 }
 
-/** What the server itself says of the access; null when it refuses, or can't be reached. */
+/** Asks the server itself whether the user has access; null when it refuses or can't be reached. */
 async function readAccess(owner: string, address: string): Promise<Headers | null> {
   const headers = { ...networkFirst, "x-quilba-account": owner };
   const reply = await requestJson(`${address}&window=1`, { headers }, { timeoutMs: 8000 }).catch(orElse(null));

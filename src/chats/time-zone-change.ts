@@ -3,8 +3,8 @@ import { distrustRows } from "../kit/keyed-list";
 const lookMs = 60_000;
 
 /**
- * The chat list and the open conversation stay on the screen for days, and write each time by the clock of this place.
- * Whoever travels with them gets all of their rows anew; the browser itself tells of no other time zone.
+ * Redraws the chat list and the open conversation when the time zone changes, because both can stay on the screen for
+ * days and show local times. Browsers have no event for that, so this looks every minute.
  */
 export function followTimeZone(main: Element, redraw: () => void): void {
   const offset = () => new Date().getTimezoneOffset();

@@ -7,9 +7,9 @@ import { createTickets } from "../kit/ticket";
 import type { AttachmentSelection } from "./attachment-selection";
 import type { RecoveredRecordings } from "./recovered-recordings";
 
-/** A voice message that the recorder hands over. */
+/** What the recorder tells about a finished voice message. */
 export interface FinishedRecording {
-  /** Ends when the recorder has written its own copies. */
+  /** Settles when the recorder has stored its own copy. */
   saved: Promise<unknown>;
   isCurrent?: () => boolean;
 }
@@ -20,21 +20,21 @@ export interface AttachmentChoiceOptions {
   recordings: Pick<RecoveredRecordings, "findVoice">;
 }
 
-/** The ways of a file into the composer. */
+/** Puts chosen files and finished recordings into the composer. */
 export function createAttachmentChoice({ app, selection, recordings }: AttachmentChoiceOptions) {
   const choices = createTickets();
 
   return {
     /**
-     * Answers whether it stands there now, safe on the device; `onSelected` comes before that is sure. Of several choices
-     * the newest one counts.
+     * Returns whether the file is in the composer and saved on the device. `onSelected` is called earlier, as soon as
+     * the file is in the composer. If the user chooses several files, the last one counts.
      */
     async choose(thread: OpenThread, file: File, onSelected?: () => void): Promise<boolean> {
       if (!thread.isOpen()) return false;
       const ticket = choices.take();
       const isCurrent = () => thread.isOpen() && ticket.isCurrent();
       try {
-        // what prepares videos comes with the first choice
+        // the code that prepares videos is loaded with the first choice
         const { prepareForMessage } = await onDemand(import("../media/prepare-for-message"));
         const prepared = await prepareForMessage(file, thread.isOpen);
         const attachment = await selection.select(thread, prepared, isCurrent);
@@ -46,7 +46,7 @@ export function createAttachmentChoice({ app, selection, recordings }: Attachmen
       }
     },
 
-    /** Answers whether the recording stands in the composer, safe on the device. */
+    /** Returns whether the recording is in the composer and saved on the device. */
     async selectRecordedVoice(
       thread: OpenThread,
       file: File,

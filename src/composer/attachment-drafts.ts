@@ -22,7 +22,7 @@ export interface AttachmentDraftsOptions {
 const row = ({ id, name, type, size }: AttachmentArchiveItem): Markup =>
   html`<div class="file-row" data-icon="${fileIcon(type)}"><span dir="auto">${name} · ${megabytes(size)}</span><button type="button" data-choose="${id}">Выбрать</button><button class="icon-only" type="button" data-discard="${id}" data-icon="trash">Удалить</button></div>`;
 
-/** The earlier attachments of a conversation: one of them goes back into the composer, or off the device. */
+/** Shows the earlier attachments of a conversation. The user can put one back into the composer or delete it. */
 export const createAttachmentDrafts =
   ({ app, selection, archive, getLargeFiles }: AttachmentDraftsOptions) =>
   async (thread: OpenThread): Promise<void> => {
@@ -34,7 +34,7 @@ export const createAttachmentDrafts =
     const close = () => list?.closest("dialog")?.close();
     const focusTitle = () => list?.closest("dialog")?.querySelector("h2")?.focus({ preventScroll: true });
 
-    async function draw(): Promise<void> {
+    async function drawList(): Promise<void> {
       const items = await archive.list(...place);
       if (!list || !isCurrent()) return;
       // whoever clears up far down in a long list stays there
@@ -42,7 +42,8 @@ export const createAttachmentDrafts =
       fill(list, items.length > 0 ? html`${items.map(row)}` : html`Малых черновиков вложений нет`);
       bind("[data-choose]", isCurrent, ({ dataset: { choose = "" } }) => use(choose));
       bind("[data-discard]", isCurrent, ({ dataset: { discard = "" } }) => remove(discard));
-      // the small ones are there without them; what comes too late for this drawing stands nowhere
+      // Small files are shown without waiting for the large ones. If the list is drawn again meanwhile, `large` is
+      // detached.
       const large = list.appendChild(document.createElement("div"));
       await drawLarge(large).catch((error: unknown) => isCurrent() && app.notice(messageOf(error)));
       list.style.minHeight = "";
@@ -61,7 +62,7 @@ export const createAttachmentDrafts =
         },
         onRemoved: (revision) => selection.removed(thread, revision),
         async refresh() {
-          await draw();
+          await drawList();
           focusTitle();
         },
         notice: app.notice,
@@ -80,12 +81,12 @@ export const createAttachmentDrafts =
       const text = "Удалить это сохранённое вложение с устройства?";
       if (!(await ask({ title: "Удалить вложение", text, yes: "Удалить", isHarmful: true })) || !isCurrent()) return;
       await archive.remove(...place, id);
-      await draw();
+      await drawList();
       focusTitle();
     }
 
     try {
-      await draw();
+      await drawList();
     } catch (error) {
       reportFault(error);
       if (!isCurrent()) return;

@@ -17,7 +17,7 @@ import { createComposerFiles, type GetLargeFiles } from "./composer-files";
 import { createRecoveredRecordings } from "./recovered-recordings";
 import type { ThreadDrafts } from "./thread-drafts";
 
-/** Where the device keeps files that nobody has sent yet. */
+/** The places on the device for files that are not sent yet. */
 const deviceStores = {
   files: attachmentDraft,
   archive: attachmentArchive,
@@ -34,7 +34,7 @@ export interface AttachmentPartsOptions {
   stores?: typeof deviceStores;
 }
 
-/** Puts together what a composer does with files. It comes behind the first open conversation. */
+/** Puts together the parts of the composer that handle files. Loaded after the first conversation is open. */
 export function createAttachmentParts({
   app,
   drafts,
@@ -43,7 +43,9 @@ export function createAttachmentParts({
   getPendingSend,
   stores = deviceStores,
 }: AttachmentPartsOptions) {
-  /** The conversation on the screen. A file of another one may still be on its way to the device. */
+  /**
+   * The conversation on the screen. The device may still be saving a file of another one, which must not be drawn here.
+   */
   let shown: OpenThread | null = null;
 
   function draw(): void {
@@ -71,11 +73,11 @@ export function createAttachmentParts({
     ...recordings.actions,
   };
 
-  /** One press at a time on each button over the message field. */
+  /** Makes the buttons above the message field work, one press at a time. */
   function bind(thread: OpenThread): void {
     const box = thread.part("attachmentPreview");
     thread.life.listen(box, "error", showUnseen, { capture: true });
-    // of any dialog: in some of them room can be made
+    // the user may have freed space in a dialog that closes
     thread.life.listen(document, "close", () => selection.retryRefused(thread), { capture: true });
     box.onclick = async ({ target }) => {
       const button = target instanceof Element ? target.closest("button") : null;

@@ -5,7 +5,7 @@ import { fileChanged } from "../store/kept-file";
 import type { ComposerAttachment } from "./composer-attachment";
 import type { RecordingCopies } from "./recovered-recordings";
 
-/** What stands over the message field: the file that goes with the message, and what can be done about files here. */
+/** Draws the area above the message field: the attached file, and buttons to retry or restore files. */
 
 export const megabytes = (bytes: number): string => `${(bytes / 1024 / 1024).toFixed(1)} МБ`;
 
@@ -25,7 +25,7 @@ function look({ file: { type }, url }: ComposerAttachment): Markup {
   return html`<span data-icon="file">▻</span>`;
 }
 
-/** A photo of a kind that this browser can't show. */
+/** Replaces a photo that this browser can't show with an icon. */
 export function showUnseen({ target }: Event): void {
   if (target instanceof HTMLImageElement) target.replaceWith(elementOf(html`<span data-icon="photo">▻</span>`));
 }
@@ -57,7 +57,7 @@ const video = ({ unavailable }: { unavailable: boolean }): Markup =>
       : html`<button type="button" data-act="restoreVideo" data-icon="video">Восстановить сохранённую часть видео</button>`
   }</div>`;
 
-/** What is drawn already stays as it is: a video goes on playing. */
+/** Draws only the parts that have changed, so that a video goes on playing. */
 export function drawAttachment(
   { part }: OpenThread,
   attachment: ComposerAttachment | null,
@@ -81,6 +81,6 @@ export function drawAttachment(
     ({ name }) => name,
     ({ markup }) => markup,
   );
-  // until the device has the file, no update may load the page anew
+  // `aria-busy` also keeps updates of the app from reloading the page before the file is saved
   box.ariaBusy = storage && storage.state !== "saved" ? "true" : null;
 }

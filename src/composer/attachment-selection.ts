@@ -20,36 +20,38 @@ export interface AttachmentSelectionOptions {
   device: ClaimedDevice;
   files: ComposerFiles;
   archive: AttachmentArchive;
-  /** What an earlier version of the app may not have sent, if it stands in this composer. */
+  /**
+   * The message of an earlier version of the app that may not have been sent, if its text is still in this composer.
+   */
   getPendingSend: (thread: OpenThread) => Pick<LegacyOutboxSend, "media" | "file"> | null;
-  /** Shows what stands in the composer of the open conversation. */
+  /** Draws the attachment of the open conversation. */
   draw: () => void;
 }
 
-/** What becomes a composer's attachment. */
+/** A file that is about to be attached. */
 export interface Candidate {
   file: File;
   /** Too large to go to the server in one piece. */
   isLarge?: boolean;
   archiveId?: string;
-  /** Nothing is written before this has ended. */
+  /** The file is saved only after this has settled. */
   after?: Promise<unknown>;
 }
 
-/** The one file in the composer of each conversation: from its choice, over the device, to its message. */
+/** Keeps the one attached file of each conversation, from its selection until the queue has it. */
 export function createAttachmentSelection(options: AttachmentSelectionOptions) {
   const { app, drafts, device, files, archive, getPendingSend, draw } = options;
-  /** By conversation. What the device did not take outlives the way through another one. */
+  /** The attachments by conversation. A file that could not be saved is still here when the user comes back. */
   const selected = new Map<string, ComposerAttachment>();
-  /** What is leaving a composer: until that is done, the device still has it. */
+  /** Files that are being sent or removed, by conversation. Until that is done, the device still has them. */
   const leaving = new Map<string, Promise<unknown>>();
-  /** Revisions that have left. A device that could not forget them does not bring them back. */
+  /** Revisions that were sent or removed. They are not restored, even if the device could not delete them. */
   const gone = new Set<string>();
 
   const keyOf = ({ owner, address }: OpenThread) => JSON.stringify([owner, address.target]);
   const get = (thread: OpenThread): ComposerAttachment | null => selected.get(keyOf(thread)) ?? null;
 
-  function set(thread: OpenThread, attachment: ComposerAttachment | null): void {
+  function setAttachment(thread: OpenThread, attachment: ComposerAttachment | null): void {
     if (attachment) selected.set(keyOf(thread), attachment);
     else selected.delete(keyOf(thread));
     draw();
@@ -64,7 +66,7 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
     leaving.set(key, done);
   }
 
-  /** What the device says when it doesn't take a file. */
+  /** Returns the state of a file that could not be saved, and tells the user. */
   async function storageAfter(
     thread: OpenThread,
     attachment: ComposerAttachment,
@@ -82,35 +84,35 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
     return isOutOfRoom(error) ? { state: "failed", reason: messageOf(error) } : { state: "failed" };
   }
 
-  /** Writes it to the device under a new revision, also once more. */
+  /** Saves the file on the device under a new revision, for the first time or again. */
   async function save(thread: OpenThread, attachment: ComposerAttachment, after?: Promise<unknown>): Promise<void> {
     const { file, isLarge, archiveId } = attachment;
     const revision = uuid();
     const stopping = new AbortController();
     const stop = () => stopping.abort();
-    const show = (storage: FileStorage) => {
+    const showStorage = (storage: FileStorage) => {
       attachment.storage = storage;
       draw();
     };
-    async function write(): Promise<FileStorage> {
+    async function writeFile(): Promise<FileStorage> {
       await after?.catch(unheard);
       if (!(file instanceof File)) throw new Error("only the server has it");
       const epoch = await claimDeviceOfPage(device, app, thread.owner);
       const storing = {
         signal: stopping.signal,
-        onProgress: (bytes: number) => show({ state: "saving", bytes, stop }),
+        onProgress: (bytes: number) => showStorage({ state: "saving", bytes, stop }),
       };
       const isSaved = await files.save(thread, { file, isLarge, revision, archiveId, epoch, ...storing });
       return { state: isSaved ? "saved" : "failed" };
     }
-    const written = write().catch((error: unknown) => storageAfter(thread, attachment, error));
+    const written = writeFile().catch((error: unknown) => storageAfter(thread, attachment, error));
     attachment.draftRevision = revision;
     attachment.saved = written.then(({ state }) => state === "saved");
-    show({ state: "saving", bytes: 0, stop });
-    show(await written);
+    showStorage({ state: "saving", bytes: 0, stop });
+    showStorage(await written);
   }
 
-  /** A large file that nobody wants any more need not be written to its end. */
+  /** Stops saving a large file that is no longer needed. */
   function stopSaving({ isLarge, storage }: ComposerAttachment): void {
     if (isLarge && storage.state === "saving") storage.stop();
   }
@@ -129,7 +131,7 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
     ...more,
   });
 
-  /** Shows what the device keeps for this composer, if there is nothing in it yet. */
+  /** Puts the saved file back into an empty composer. */
   async function restore(thread: OpenThread): Promise<void> {
     await leaving.get(keyOf(thread));
     if (get(thread)) return;
@@ -139,35 +141,38 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
     if (stored) {
       const { file, revision: draftRevision, ...more } = stored;
       const url = file instanceof File ? URL.createObjectURL(file) : null;
-      set(thread, attachmentOf(file, url, { draftRevision, ...more }));
+      setAttachment(thread, attachmentOf(file, url, { draftRevision, ...more }));
     } else if (pending?.media) {
       const { media, file } = pending;
       const unnamed = { name: unnamedAttachment, type: "application/octet-stream", size: 0 };
-      set(thread, attachmentOf(file ?? unnamed, `/api/files/${encodeURIComponent(media)}`, { uploaded: media }));
+      setAttachment(
+        thread,
+        attachmentOf(file ?? unnamed, `/api/files/${encodeURIComponent(media)}`, { uploaded: media }),
+      );
     }
   }
 
-  /** An empty or unreadable file has nothing that could be lost, and large ones have a list of their own. */
+  /** Whether the file must be archived before it is replaced. Large files are in a list of their own already. */
   const needsArchive = ({ isLarge, file, uploaded, storage }: ComposerAttachment) =>
     !isLarge && storage.state !== "changed" && (file.size > 0 || uploaded !== null);
 
   function release(thread: OpenThread, attachment: ComposerAttachment): void {
     if (attachment.url) URL.revokeObjectURL(attachment.url);
-    set(thread, null);
+    setAttachment(thread, null);
   }
 
-  /** The device did not take it, and never will from here: the composer is again as it was. */
+  /** Takes out a file that could not be saved, and restores the one before it. */
   async function giveBack(thread: OpenThread, attachment: ComposerAttachment): Promise<void> {
     if (get(thread) !== attachment) return;
     release(thread, attachment);
     await restore(thread);
   }
 
-  /** Other windows choose and send here, too. What one of them has sent must not go out from here as well. */
+  /** Takes over changes from other windows, so that a file that was sent there isn't sent again from here. */
   async function follow(thread: OpenThread): Promise<void> {
     await leaving.get(keyOf(thread));
     const attachment = get(thread);
-    // what only this page has, no other window can have changed
+    // other windows can't have changed a file that only this page has
     if (attachment && (attachment.storage.state !== "saved" || !attachment.draftRevision)) return;
     const revision = (await files.revision(thread)) ?? undefined;
     if (revision === attachment?.draftRevision || (revision && gone.has(revision)) || get(thread) !== attachment)
@@ -181,13 +186,13 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
     restore,
     follow,
 
-    /** Once more to the device. */
+    /** Tries to save the file again. */
     async retry(thread: OpenThread): Promise<void> {
       const attachment = get(thread);
       if (attachment) await save(thread, attachment);
     },
 
-    /** Another file that the device keeps for this conversation is about to take the place of this one. */
+    /** Archives the attached file before a large file of this conversation replaces it. */
     async makeRoom(thread: OpenThread): Promise<void> {
       const { owner, address } = thread;
       const attachment = get(thread);
@@ -197,7 +202,7 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
       await attachment.saved;
     },
 
-    /** It has taken it. */
+    /** Shows the large file that has been selected in place of the attached one. */
     async takeKept(thread: OpenThread): Promise<void> {
       const attachment = get(thread);
       if (attachment) release(thread, attachment);
@@ -207,7 +212,7 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
       focusMessage(thread);
     },
 
-    /** A large file was deleted. */
+    /** Removes a large file that was deleted from the device. */
     removed(thread: OpenThread, revision: string): void {
       const attachment = get(thread);
       if (attachment?.draftRevision !== revision) return;
@@ -215,7 +220,7 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
       drafts.change(thread);
     },
 
-    /** Somebody may have cleared up. */
+    /** Tries again to save a file for which there was no room; the user may have freed space. */
     async retryRefused(thread: OpenThread): Promise<void> {
       const attachment = get(thread);
       const storage = attachment?.storage;
@@ -224,8 +229,8 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
     },
 
     /**
-     * Puts a file into the composer. What stood there goes into the archive first; when that fails, it stays. Null: it is
-     * not wanted any more.
+     * Attaches a file. The one before it is archived first, and stays if that fails. Returns null if the file isn't
+     * wanted any more.
      */
     async select(
       thread: OpenThread,
@@ -233,7 +238,7 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
       isWanted: () => boolean,
     ): Promise<ComposerAttachment | null> {
       const { owner, address } = thread;
-      // a message that is refused gives its file back
+      // if the queue refuses the message that is being sent, its file returns to the composer
       await leaving.get(keyOf(thread));
       if (!isWanted()) return null;
       const previous = get(thread);
@@ -242,8 +247,8 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
       const attachment = attachmentOf(file, URL.createObjectURL(file), { isLarge, archiveId });
       if (previous) stopSaving(previous);
       if (previous?.url) URL.revokeObjectURL(previous.url);
-      set(thread, attachment);
-      // of two that are written, the later one must stay
+      setAttachment(thread, attachment);
+      // saved in this order, so that the newer file is the one that remains
       void save(thread, attachment, Promise.all([after, previous?.saved]));
       drafts.change(thread);
       focusMessage(thread);
@@ -269,7 +274,7 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
       );
     },
 
-    /** What the queue takes of it, as soon as the device has it. */
+    /** Returns the fields for the queue, once the file is saved. */
     async outgoing(thread: OpenThread, attachment: ComposerAttachment) {
       const { file, isLarge, uploaded, draftRevision } = attachment;
       if (!(await attachment.saved)) {
@@ -279,24 +284,24 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
           storage.state === "refused" ? storage.text : "Не удалось сохранить вложение. Не закрывайте экран.",
         );
       }
-      // the window beside this one was faster
+      // another window has changed or sent the file
       if (draftRevision && draftRevision !== (await files.revision(thread)))
         throw new Error("Сообщение изменилось. Подготовьте новую отправку.");
       const bytes = !isLarge && file instanceof Blob ? file : null;
       return { media: uploaded, file: bytes, attachmentRevision: draftRevision };
     },
 
-    /** It goes with a message. When the queue refuses that, it stands in the composer again. */
+    /** Takes the file out of the composer because it is being sent. It returns if the queue refuses the message. */
     leave(thread: OpenThread, queued: Promise<unknown>): void {
       const attachment = get(thread);
       if (!attachment) return;
-      set(thread, null);
-      const refused = queued.catch(() => set(thread, attachment));
+      setAttachment(thread, null);
+      const refused = queued.catch(() => setAttachment(thread, attachment));
       hold(thread, attachment, refused);
       queued.catch(() => follow(thread)).catch(unheard);
     },
 
-    /** The message of an earlier version that had this file has arrived. */
+    /** Removes the file of a message that an earlier version of the app has sent, once the message has arrived. */
     async arrived(thread: OpenThread, media: string): Promise<void> {
       const attachment = get(thread);
       if (attachment?.uploaded !== media) return;

@@ -2,13 +2,13 @@ import { createLifetime } from "../kit/lifetime";
 
 export interface ComposerActionsOptions {
   form: HTMLFormElement;
-  /** A file stands in the composer. */
+  /** Whether a file is attached. */
   hasAttachment: () => boolean;
 }
 
 /**
  * The round button at the end of the message field is the microphone, or the arrow once there is something to send.
- * Returns what ends it.
+ * Returns a function that ends this.
  */
 export function bindComposerActions({ form, hasAttachment }: ComposerActionsOptions): () => void {
   const part = (selector: string) => form.querySelector(selector) as HTMLButtonElement;

@@ -9,45 +9,48 @@ import type { FileRecord } from "../store/kept-file";
 import type { AttachmentParts, AttachmentPartsOptions } from "./attachment-parts";
 
 /**
- * The file that goes with the next message of a conversation. Its code comes behind the open conversation: here are only
- * the buttons that lead to it, and what the sending needs.
+ * The file that is sent with the next message. Most of its code is loaded after the conversation is open; this module
+ * has only the buttons that lead there, and the functions that sending needs.
  */
 
-/** How far a chosen file has come on its way to the device. */
+/** Whether a chosen file is saved on the device. */
 export type FileStorage =
   | { state: "saving"; bytes: number; stop: () => void }
   | { state: "saved" }
-  /** `reason`: what the person can do something about. */
+  /** `reason` is set if the user can do something about the failure. */
   | { state: "failed"; reason?: string }
-  /** It was written again after its choice, and can't be read any more. No text may go without it unnoticed. */
+  /**
+   * The file was changed after it was chosen, so the browser can't read it. The text must not be sent without it
+   * unnoticed.
+   */
   | { state: "changed" }
-  /** There are too many large files, or they take too much room, until somebody clears up. */
+  /** There are too many large files, or they take too much room. */
   | { state: "refused"; text: string; needsRoom: boolean };
 
-/** Each choice is an object of its own: whoever has waited compares it with the one that stands there now. */
+/** An attached file. Each choice is a new object, so after waiting it can be compared with the current one. */
 export interface ComposerAttachment {
-  /** Without bytes when the page doesn't have them. */
+  /** Only a description if the page doesn't have the bytes. */
   readonly file: File | FileRecord;
-  /** Goes to the server piece by piece. */
+  /** Whether the file is uploaded in pieces. */
   readonly isLarge: boolean;
-  /** What the preview shows. Null: the device has it in sealed parts. */
+  /** The address for the preview; null if the device has the file only in encrypted parts. */
   readonly url: string | null;
-  /** What the server calls the file, once it has it. */
+  /** The id of the file on the server, once it is uploaded. */
   readonly uploaded: string | null;
-  /** The earlier attachment that was chosen again. */
+  /** The id in the archive, if an earlier attachment was chosen again. */
   readonly archiveId?: string;
-  /** What the device keeps it under. */
+  /** The revision under which the device has saved the file. */
   draftRevision?: string;
   storage: FileStorage;
-  /** How the saving ends. Never fails. */
+  /** Whether the file could be saved. Never fails. */
   saved: Promise<boolean>;
 }
 
 export function createComposerAttachments(options: AttachmentPartsOptions) {
   let parts: AttachmentParts | null = null;
-  /** Openings whose file the device still has to bring. */
+  /** Settles when the saved file is back in the composer, by opening. */
   const returning = new WeakMap<OpenThread, Promise<unknown>>();
-  /** Openings for which a file has just been chosen: whether it gets into the composer. */
+  /** Whether a file that was just chosen gets into the composer, by opening. */
   const coming = new WeakMap<OpenThread, Promise<boolean>>();
 
   async function load(): Promise<AttachmentParts> {
@@ -57,16 +60,16 @@ export function createComposerAttachments(options: AttachmentPartsOptions) {
   }
 
   async function keepsFile({ owner, address }: OpenThread): Promise<boolean> {
-    const read = async (path: string) => (await options.device.loadSnapshot(owner, path))?.value;
-    const large = await read(largeDraftsPath(address));
+    const readSnapshot = async (path: string) => (await options.device.loadSnapshot(owner, path))?.value;
+    const large = await readSnapshot(largeDraftsPath(address));
     return (
       (isRecord(large) && Boolean(large.selected)) ||
-      readAttachmentDraft(await read(attachmentDraftPath(address))) !== null
+      readAttachmentDraft(await readSnapshot(attachmentDraftPath(address))) !== null
     );
   }
 
   async function bringBack(thread: OpenThread): Promise<void> {
-    // fails only when the code doesn't come
+    // fails only if the code can't be loaded
     const restored = load().then((loaded) => loaded.restore(thread).catch(unheard));
     const file = keepsFile(thread).then((isThere) => (isThere ? restored : undefined), unheard);
     returning.set(thread, file);
@@ -91,17 +94,17 @@ export function createComposerAttachments(options: AttachmentPartsOptions) {
     }
   }
 
-  const tell = (error: unknown) => options.app.notice(messageOf(error));
+  const showError = (error: unknown) => options.app.notice(messageOf(error));
 
   function bindRecorder(thread: OpenThread): void {
     const button = thread.part<HTMLButtonElement>("recordVoice");
     button.onclick = async (press) => {
       if (button.ariaDisabled) return;
       button.ariaDisabled = "true";
-      const loaded = await load().catch(tell);
+      const loaded = await load().catch(showError);
       button.ariaDisabled = null;
       if (!loaded || !thread.isOpen()) return;
-      // from now on the button is the recorder's, with this press
+      // the recorder now handles the button, beginning with this press
       loaded.bindRecorder(thread);
       button.dispatchEvent(new MouseEvent("click", press));
     };
@@ -110,7 +113,7 @@ export function createComposerAttachments(options: AttachmentPartsOptions) {
   function bindStickers(thread: OpenThread, choose: (file: File) => Promise<boolean>): void {
     const button = thread.part<HTMLButtonElement>("chatEmoji");
     button.onclick = async () => {
-      // a disabled button would lose the focus, which comes back here from the dialog
+      // not `disabled`: the button must keep the focus, which returns to it when the dialog closes
       if (button.ariaDisabled) return;
       button.ariaDisabled = "true";
       try {
@@ -118,7 +121,7 @@ export function createComposerAttachments(options: AttachmentPartsOptions) {
         const epoch = await claimDeviceOfPage(options.device, options.app, thread.owner);
         openComposerStickers(thread, { epoch, choose });
       } catch (error) {
-        if (thread.isOpen()) tell(error);
+        if (thread.isOpen()) showError(error);
       } finally {
         button.ariaDisabled = null;
       }
@@ -128,7 +131,7 @@ export function createComposerAttachments(options: AttachmentPartsOptions) {
   return {
     load,
 
-    /** Null until its code is there: no file can have been chosen before. */
+    /** The loaded code; null before, when no file can have been chosen yet. */
     get parts(): AttachmentParts | null {
       return parts;
     },
@@ -137,26 +140,29 @@ export function createComposerAttachments(options: AttachmentPartsOptions) {
       const upload = thread.part<HTMLInputElement>("chatUpload");
       const camera = thread.part<HTMLInputElement>("chatCamera");
       const choose = (file: File) => chooseFile(thread, file);
-      for (const input of [upload, camera]) onFileChosen(input, (file) => choose(file).catch(tell));
+      for (const input of [upload, camera]) onFileChosen(input, (file) => choose(file).catch(showError));
       upload.quilbaAttachFile = choose;
       thread.part("cameraCapture").onclick = () => camera.click();
       bindRecorder(thread);
       bindStickers(thread, choose);
     },
 
-    /** Brings back what the device keeps of this conversation's files. */
+    /** Restores the files that the device has saved for this conversation. */
     async restore(thread: OpenThread): Promise<void> {
       await bringBack(thread).catch(unheard);
     },
 
     /**
-     * The text is there before its file: whoever presses at once must not send the one without the other. Where the code
-     * for files has not come, this asks for it once more, and fails with a sentence.
+     * Settles when the saved file is back in the composer. The text appears earlier and must not be sent without its
+     * file. If the code for files could not be loaded, this tries again, and fails with a text for the user.
      */
     returning: (thread: OpenThread): Promise<unknown> | undefined =>
       returning.get(thread)?.catch(() => bringBack(thread)),
 
-    /** A file that was chosen a moment ago goes with the text, too. False: it was refused, which its chooser has been told. */
+    /**
+     * Waits for a file that was just chosen, which belongs to the text as well. False if it was refused; the user
+     * knows.
+     */
     coming: (thread: OpenThread): Promise<boolean> | undefined => coming.get(thread),
   };
 }

@@ -8,7 +8,7 @@ import { largeDraftsPath } from "../store/attachment-records";
 import type { FileRecord } from "../store/kept-file";
 import type { OfflineStore } from "../store/offline-store";
 
-/** Everything about the large files of the account that is signed in. Its code comes with the first of them. */
+/** Returns the service for large files of the signed-in account. Its code is loaded when it is first needed. */
 export type GetLargeFiles = (owner: string) => Promise<LargeAttachmentService>;
 
 export interface ComposerFilesOptions {
@@ -18,9 +18,9 @@ export interface ComposerFilesOptions {
   getLargeFiles: GetLargeFiles;
 }
 
-/** The file of a composer as the device has it. */
+/** An attached file as the device has saved it. */
 export interface KeptFile {
-  /** The bytes of a large one stay where they are. */
+  /** For a large file only its description, because its bytes stay in the store. */
   file: File | FileRecord;
   isLarge: boolean;
   revision: string;
@@ -37,8 +37,8 @@ export interface FileToKeep extends StoringOptions {
 }
 
 /**
- * Where the device keeps the file that stands in a composer: a small one as it is, a large one in sealed parts. Of both
- * the large one counts, so whichever was chosen last sends the other one back among the earlier attachments.
+ * Saves attached files on the device: small ones whole, large ones in encrypted parts. If there are both, the large one
+ * counts. So selecting one moves the other to the earlier attachments.
  */
 export function createComposerFiles({ device, files, archive, getLargeFiles }: ComposerFilesOptions) {
   const placeOf = ({ owner, address }: OpenThread) => [owner, address.scope, address.target] as const;
@@ -56,7 +56,7 @@ export function createComposerFiles({ device, files, archive, getLargeFiles }: C
   }
 
   return {
-    /** What it is kept under; null when there is none. */
+    /** The revision of the saved file; null without one. */
     async revision(thread: OpenThread): Promise<string | null> {
       return (await readLarge(thread))?.revision ?? files.revision(...placeOf(thread));
     },
@@ -70,12 +70,12 @@ export function createComposerFiles({ device, files, archive, getLargeFiles }: C
       return { file, isLarge: false, revision, uploaded, archiveId };
     },
 
-    /** False: the account has changed. */
+    /** Returns false if the account has changed. */
     async save(thread: OpenThread, { file, isLarge, revision, archiveId, epoch, ...storing }: FileToKeep) {
       const [owner, scope, target] = placeOf(thread);
       if (isLarge) {
         await (await getLargeFiles(owner)).draft.save(scope, target, file, revision, storing);
-        // where that fails, it stays behind this one
+        // if this fails, the small file remains, but the large one counts
         await archiveSmall(thread, epoch).catch(unheard);
         return true;
       }
@@ -85,7 +85,7 @@ export function createComposerFiles({ device, files, archive, getLargeFiles }: C
       return true;
     },
 
-    /** It was sent or removed. A large one stays in the list of its conversation. */
+    /** Forgets a file that was sent or removed. Large files stay in the list of their conversation. */
     async clear(thread: OpenThread, revision: string): Promise<void> {
       await files.clear(...placeOf(thread), revision);
     },

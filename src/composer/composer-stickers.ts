@@ -2,7 +2,7 @@ import type { OpenThread } from "../chats/open-thread";
 import { createStickerLibrary } from "../media/sticker-library";
 import { openStickerPicker } from "../media/sticker-picker";
 
-/** Puts text where the caret is, unless the message would be too long. */
+/** Inserts text at the caret, unless the message would become too long. */
 function insertText(field: HTMLTextAreaElement, text: string): void {
   const { selectionStart, selectionEnd, textLength, maxLength } = field;
   if (textLength - (selectionEnd - selectionStart) + text.length > maxLength) return;
@@ -12,13 +12,13 @@ function insertText(field: HTMLTextAreaElement, text: string): void {
 }
 
 export interface ComposerStickersOptions {
-  /** Under which the device keeps the collection. */
+  /** The epoch of the device in which the collection is read and written. */
   epoch: number;
-  /** Answers whether the sticker stands in the composer. */
+  /** Returns whether the sticker is in the composer. */
   choose: (sticker: File) => Promise<boolean>;
 }
 
-/** Emoji and stickers for the open conversation. */
+/** Opens the picker for emoji and stickers. */
 export function openComposerStickers(thread: OpenThread, { epoch, choose }: ComposerStickersOptions): void {
   const { owner } = thread;
   const button = thread.part("chatEmoji");

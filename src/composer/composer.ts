@@ -13,20 +13,23 @@ export interface ComposerOptions {
   send: (thread: OpenThread, body: string) => Promise<void>;
 }
 
-/** Real keys write on at once; drawn ones would cover the history. Somebody who writes elsewhere stays there. */
+/**
+ * Focuses the message field if the device has a real keyboard; one on the screen would cover the history. A field in
+ * which the user is typing keeps the focus.
+ */
 export function focusMessage(thread: OpenThread): void {
   const focus = () => {
     if (hasKeys() && !document.activeElement?.matches("input, textarea")) thread.part("messageInput").focus();
   };
   const dialog = document.querySelector("dialog[open]");
-  // when it closes, it leads back to the button that opened it
+  // a closing dialog returns the focus to the button that opened it, so the field has to wait
   if (dialog) thread.life.listen(dialog, "close", focus, { once: true });
   else focus();
 }
 
 const doublePressMs = 1000;
 
-/** The message field and its button, as a hand uses them. */
+/** Makes the message field and its buttons work. */
 export function createComposer({ app, drafts, attachments, send }: ComposerOptions) {
   return (thread: OpenThread): void => {
     const form = thread.part<HTMLFormElement>("sendForm");
@@ -39,7 +42,7 @@ export function createComposer({ app, drafts, attachments, send }: ComposerOptio
     };
     form.onsubmit = async (event) => {
       event.preventDefault();
-      // the second press of a quick hand
+      // ignores the second press of a double click
       const isEmpty = !field.value && !hasAttachment();
       if (isEmpty && event.timeStamp - sentAt < doublePressMs) return;
       sentAt = event.timeStamp;

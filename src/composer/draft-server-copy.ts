@@ -10,12 +10,12 @@ export interface DraftServerCopyOptions {
 }
 
 interface ServerCopy {
-  /** The revision of this text that the server has; "" when that is not known, null when it has none of it. */
+  /** The revision that the server has; "" if it has an unknown one, null if it has none of this text. */
   revision: string | null;
   pause?: ReturnType<typeof setTimeout>;
 }
 
-/** The server's copy of what is being written, for other devices: after a pause, and never of a text that was replaced. */
+/** Copies the draft to the server for other devices, after a pause in typing. A text that was replaced is not sent. */
 export function createDraftServerCopy({ app, getDraft, pauseMs = 600 }: DraftServerCopyOptions) {
   const copyOf = byOpening(({ atOpening }): ServerCopy => ({ revision: atOpening.draft ? "" : null }));
 
@@ -42,18 +42,21 @@ export function createDraftServerCopy({ app, getDraft, pauseMs = 600 }: DraftSer
   return {
     stop,
 
-    /** The text on the screen was written elsewhere, and the server has it from there, or has nothing of it. */
+    /** Notes whether the server has a copy of a text that was written in another window. */
     assume(thread: OpenThread, isThere: boolean): void {
       copyOf(thread).revision = isThere ? "" : null;
     },
 
-    /** The text has changed. */
+    /** Sends the changed text after a pause. */
     renew(thread: OpenThread): void {
       stop(thread);
       copyOf(thread).pause = setTimeout(send, pauseMs, thread);
     },
 
-    /** The text of this revision leaves as a message, which takes only itself off the server: an older copy would come back. */
+    /**
+     * Removes the copy of a text that is being sent. The server itself forgets only a draft with the revision of the
+     * message; an older copy would reappear on other devices.
+     */
     remove(thread: OpenThread, sent: string | null): void {
       stop(thread);
       const { revision } = copyOf(thread);

@@ -4,7 +4,7 @@ import { onDemand } from "../kit/on-demand";
 import { messageOf } from "../kit/records";
 import type { ThreadDrafts } from "./thread-drafts";
 
-/** Several windows have written here: the user says which of the texts goes on. */
+/** Lets the user choose between the versions of a draft that several windows have written. */
 export function createDraftVersionsChoice(app: App, drafts: ThreadDrafts, drawReply: (thread: OpenThread) => void) {
   return async (thread: OpenThread): Promise<void> => {
     const { owner, address } = thread;

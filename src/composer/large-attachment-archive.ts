@@ -12,7 +12,7 @@ export interface LargeAttachmentArchiveOptions extends ChatAddress {
   isCurrent: () => boolean;
   beforeSelect: () => Promise<void>;
   onSelect: () => Promise<void>;
-  /** Also when the removal has to be finished later. */
+  /** Called after a removal, also if it has to be finished later. */
   onRemoved: (revision: string) => void;
   refresh: () => Promise<void>;
   notice: (text: string) => void;
@@ -33,7 +33,7 @@ function outcome({ cacheRemoved, retainedForReferences }: DraftRemoval): string 
     : "Черновик убран. Опубликованный файл ожидает штатной очистки";
 }
 
-/** The large files that a conversation keeps on this device: one of them goes with the next message, or off the device. */
+/** Lists the large files that the device has saved for a conversation. The user can attach one or delete it. */
 export async function mountLargeAttachmentArchive(options: LargeAttachmentArchiveOptions): Promise<void> {
   const { root, scope, target, isCurrent, beforeSelect, onSelect, onRemoved, refresh, notice } = options;
   const { draft } = options.service;
@@ -43,7 +43,7 @@ export async function mountLargeAttachmentArchive(options: LargeAttachmentArchiv
     html`<section><h3>Большие вложения</h3>${items.map(row)}${removals.map(unfinished)}</section>`,
   );
 
-  /** Asks below the file that it is about. Another question takes the place of this one. */
+  /** Asks for confirmation, below the row of the file. A new question closes the one before. */
   async function ask(button: Element): Promise<boolean> {
     section.querySelector<HTMLElement>("[role=alertdialog] button:last-child")?.click();
     const panel = elementOf(question);

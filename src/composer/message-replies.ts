@@ -8,11 +8,13 @@ import type { ThreadDrafts } from "./thread-drafts";
 export interface MessageRepliesOptions {
   app: App;
   drafts: ThreadDrafts;
-  /** The composer is wanted. */
+  /** Called when the user begins to answer. */
   onBegin: (thread: OpenThread) => void;
 }
 
-/** The message that is being answered, above the composer. Only its id travels; its text comes from the history. */
+/**
+ * Shows the message that is being answered above the composer. Only its id is sent; its text is read from the history.
+ */
 export function createMessageReplies({ app, drafts, onBegin }: MessageRepliesOptions) {
   function setReply(thread: OpenThread, reply: { id: string } | null): void {
     drafts.answer(thread, reply);
@@ -39,7 +41,7 @@ export function createMessageReplies({ app, drafts, onBegin }: MessageRepliesOpt
     const block = elementOf(
       html`<div><b dir="auto">Ответ: ${title}</b><span dir="auto">${text}</span><button type="button" aria-label="Отменить ответ">×</button></div>`,
     );
-    // a live region speaks again whenever it is written
+    // a screen reader repeats a live region whenever it is written
     if (strip.firstElementChild?.isEqualNode(block)) return;
     strip.replaceChildren(block);
     const cancel = block.querySelector("button");

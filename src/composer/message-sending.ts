@@ -14,12 +14,12 @@ import type { ThreadDrafts } from "./thread-drafts";
 export interface MessageSendingOptions {
   app: App;
   device: ClaimedDevice;
-  /** Resolves when the message is safe on the device; refuses with a sentence. */
+  /** Resolves when the message is saved on the device; fails with a text for the user. */
   enqueue: (message: OutgoingMessage) => Promise<unknown>;
   getLargeFiles: GetLargeFiles;
   drafts: ThreadDrafts;
   attachments: Pick<ComposerAttachments, "parts" | "returning" | "coming">;
-  /** Puts a message into the conversation while the queue takes it. Answers how to take it out again. */
+  /** Shows a message while the queue is storing it. Returns a function that hides it again. */
   showLeaving: (thread: OpenThread, row: QueuedMessageRow, queued: Promise<unknown>) => () => void;
   showPendingSend: (thread: OpenThread) => Promise<void>;
   refreshQueued: (thread: OpenThread) => Promise<void>;
@@ -28,7 +28,7 @@ export interface MessageSendingOptions {
   renderChatList: () => void;
 }
 
-/** The message as it waits, before the queue has even stored it. */
+/** The row of a message that the queue hasn't stored yet. */
 function waitingRow(
   sender: string,
   text: string,
@@ -36,7 +36,7 @@ function waitingRow(
   attachment: ComposerAttachment | null,
 ): QueuedMessageRow {
   const id = uuid();
-  // of a large one the bubble tells how far it is
+  // for a large file the bubble shows the progress instead of a preview
   const localUrl = (!attachment?.isLarge && attachment?.url) || null;
   return {
     id,
@@ -59,7 +59,10 @@ export function createMessageSending(options: MessageSendingOptions) {
     options;
   const inTurn = createChain();
 
-  /** A press is heard at once: the text goes from the composer into the conversation, and comes back if it is refused. */
+  /**
+   * Sends the composer's text and file. Both are shown in the conversation at once, and return if the queue refuses
+   * them.
+   */
   return async (thread: OpenThread, body: string): Promise<void> => {
     const { owner, address, chatName } = thread;
     if (isReadOnly(thread.atOpening, owner))
@@ -76,14 +79,14 @@ export function createMessageSending(options: MessageSendingOptions) {
     if (!body.trim() && !attachment) throw new Error("Напишите сообщение или выберите файл");
     if (attachment?.isLarge && attachment.storage.state === "saving") {
       app.notice("Отправим, как только файл сохранится на устройстве.");
-      // that may take a minute, in which the text is safest where it is
+      // this may take a minute, and until then the text is safest in the composer
       await attachment.saved;
       if (!isStill() || attachments.parts?.selected(thread) !== attachment) return;
     }
     const { revision, reply } = drafts.toSend(thread, body);
     const row = waitingRow(owner, body, reply?.id ?? null, attachment);
     const { id, replyTo } = row;
-    // whoever writes faster than the device stores keeps the order of his lines
+    // one after another, so that several quick messages keep their order
     const queued = inTurn(async () => {
       const epoch = await claimDeviceOfPage(device, app, owner);
       const file = attachment && (await attachments.parts?.outgoing(thread, attachment));
@@ -93,7 +96,7 @@ export function createMessageSending(options: MessageSendingOptions) {
     const sent = drafts.clear(thread, queued);
     attachments.parts?.leave(thread, queued);
     const hideLeaving = showLeaving(thread, row, queued);
-    // who reads further up or searches would miss what he has just written, and write it again
+    // the user may be reading older messages or searching, and must see the new message
     options.showNewest(thread).catch(unheard);
     renderChatList();
     try {

@@ -18,7 +18,9 @@ export interface PendingSendsOptions {
   outbox: MessageOutbox;
 }
 
-/** The one send per conversation that earlier versions of the app kept: nobody knows whether it reached the server. */
+/**
+ * Handles the last message that an earlier version of the app has sent from here, if it isn't known to have arrived.
+ */
 export function createPendingSends({ app, device, drafts, attachments, sentDraft, outbox }: PendingSendsOptions) {
   const known = byOpening((): { send: LegacyOutboxSend | null } => ({ send: null }));
 
@@ -38,13 +40,13 @@ export function createPendingSends({ app, device, drafts, attachments, sentDraft
   return {
     read,
 
-    /** The send whose text and file still stand in the composer. */
+    /** The unconfirmed message, if its text is still in the composer. */
     inComposer(thread: OpenThread): LegacyOutboxSend | null {
       const { send } = known(thread);
       return send?.status === "pending" && send.revision === drafts.get(thread).revision ? send : null;
     },
 
-    /** Offers to check it, once and for all. */
+    /** Shows a button with which the user can check the message. */
     async show(thread: OpenThread): Promise<void> {
       const pending = await read(thread).catch(orElse(null));
       if (!thread.isOpen() || pending?.status !== "pending") return;
@@ -54,7 +56,7 @@ export function createPendingSends({ app, device, drafts, attachments, sentDraft
       );
     },
 
-    /** The history shows it: it did arrive. */
+    /** Forgets the message, and its text in the composer, when it appears in the history. */
     async reconcile(thread: OpenThread, { messages }: ThreadPage): Promise<void> {
       const { owner, address } = thread;
       const { scope, target } = address;

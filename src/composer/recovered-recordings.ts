@@ -10,7 +10,7 @@ import type { AttachmentDraft } from "../store/attachment-draft";
 import type { OfflineStore } from "../store/offline-store";
 import type { AttachmentSelection } from "./attachment-selection";
 
-/** What interrupted recordings have left in a conversation. */
+/** The copies that interrupted recordings have left in a conversation. */
 export interface RecordingCopies {
   voice: AttachmentDraft | null;
   video: RecoveredVideo | null;
@@ -25,17 +25,17 @@ export interface RecoveredRecordingsOptions {
   draw: () => void;
 }
 
-/** Offers them in the composer. A copy goes only when its recording is safe there, or when nobody wants it. */
+/** Offers interrupted recordings in the composer. A copy is deleted only after its recording is saved or discarded. */
 export function createRecoveredRecordings(options: RecoveredRecordingsOptions) {
   const { selection, archive, device, voice, video, draw } = options;
   const copiesOf = byOpening((): RecordingCopies => ({ voice: null, video: null }));
   const placeOf = ({ owner, address }: OpenThread) => [owner, address.scope, address.target] as const;
 
-  /** What another window is still recording is nobody's to restore or to delete. */
+  /** Null while another window is still recording; such a copy must be neither restored nor deleted. */
   const whenInterrupted = async <Copy extends { revision: string }>(copy: Copy | null): Promise<Copy | null> =>
     copy && (await isBeingRecorded(copy.revision)) ? null : copy;
 
-  /** `isOver`: no window records any more, though the last recording is still on its way into the composer. */
+  /** Looks for a voice recording. `isOver` tells that no window is recording, so the check for that is left out. */
   async function findVoice(thread: OpenThread, { isOver = false } = {}): Promise<boolean> {
     const copy = voice.read(...placeOf(thread)).then((found) => (isOver ? found : whenInterrupted(found)));
     const found = await copy.catch(orElse(null));
@@ -55,7 +55,7 @@ export function createRecoveredRecordings(options: RecoveredRecordingsOptions) {
     if (!copy) return;
     const store = kind === "voice" ? voice : video;
     await store.clear(...placeOf(thread), copy.revision, await device.offlineEpoch());
-    // another window may have taken it, or left a newer one
+    // another window may have restored the copy or left a newer one
     await (kind === "voice" ? findVoice(thread) : findVideo(thread));
   }
 
@@ -64,7 +64,7 @@ export function createRecoveredRecordings(options: RecoveredRecordingsOptions) {
     return finishRecoveredVoice(file);
   }
 
-  /** A new recording needs the place of this one, which can be chosen again like every earlier attachment. */
+  /** Moves the old copy to the earlier attachments, because a new recording needs its place. */
   async function archiveVoice(thread: OpenThread): Promise<void> {
     const copy = copiesOf(thread).voice;
     if (!copy) return;
@@ -73,14 +73,14 @@ export function createRecoveredRecordings(options: RecoveredRecordingsOptions) {
     await drop(thread, "voice");
   }
 
-  /** Puts the recording into the composer; it is safe there before its copy goes. */
+  /** Attaches the recording. Its copy is deleted only when the attachment is saved. */
   async function restore(
     thread: OpenThread,
     kind: keyof RecordingCopies,
     question: string,
     finish: (file: File) => Promise<File>,
   ): Promise<void> {
-    // another window may have taken it, and sent it
+    // another window may have restored and sent the recording
     await (kind === "voice" ? findVoice(thread) : findVideo(thread));
     const copy = copiesOf(thread)[kind]?.file;
     if (!copy) return;
@@ -96,10 +96,10 @@ export function createRecoveredRecordings(options: RecoveredRecordingsOptions) {
   return {
     findVoice,
 
-    /** What can be restored in this conversation. */
+    /** The copies that can be restored in this conversation. */
     copies: (thread: OpenThread): Readonly<RecordingCopies> => copiesOf(thread),
 
-    /** The copy of a new recording. What is left of it at the end is offered at once. */
+    /** Begins the copy of a new recording. If the copy remains at the end, it is offered at once. */
     async startVoice(thread: OpenThread): Promise<CaptureRecoveryHandle> {
       await archiveVoice(thread);
       const { checkpoint, finish, discard } = await voice.start(...placeOf(thread));
@@ -111,7 +111,7 @@ export function createRecoveredRecordings(options: RecoveredRecordingsOptions) {
       };
     },
 
-    /** Looks for them, and again when a camera of this page has left one. */
+    /** Looks for interrupted recordings, now and whenever the camera of this page leaves one. */
     async find(thread: OpenThread): Promise<void> {
       const [owner, scope, target] = placeOf(thread);
       thread.life.listen(window, "quilba-video-recovery-updated", ({ detail }) => {
@@ -127,7 +127,7 @@ export function createRecoveredRecordings(options: RecoveredRecordingsOptions) {
       restoreVideo: (thread: OpenThread) =>
         restore(thread, "video", "Заменить выбранное вложение восстановленной видеозаписью?", async (file) => {
           const { prepareForMessage } = await onDemand(import("../media/prepare-for-message"));
-          // what nobody can measure may still be worth seeing
+          // a video that can't be checked is restored as it is
           const prepared = await prepareForMessage(file, thread.isOpen).catch(orElse(null));
           return prepared?.file ?? file;
         }),

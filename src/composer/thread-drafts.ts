@@ -17,29 +17,29 @@ export interface ThreadDraftsOptions {
   getRow: (thread: OpenThread) => InboxRow | undefined;
 }
 
-/** What somebody is writing in a conversation. Each change has a revision of its own. */
+/** The draft of a conversation. Each change gets a new revision. */
 export interface ThreadDraft {
   text: string;
   revision: string | null;
-  /** False when the device did not take the current revision. */
+  /** Whether the current revision could be saved on the device. */
   saved: Promise<boolean>;
-  /** The queue takes what was written before. */
+  /** Settles when the queue has stored the text that was sent before this one, or has refused it. */
   leaving: Promise<unknown>;
-  /** Another window has a newer text: this one lives on as a copy and is not sent to the server. */
+  /** Whether another window has a newer text. This one is then saved as a copy, and not sent to the server. */
   conflict: boolean;
-  /** Copies of the text that other windows have left. */
+  /** The number of copies that conflicts between windows have left. */
   copies: number;
   /** The message that is being answered. */
   reply: { id: string } | null;
 }
 
-/** What leaves the composer with a message. */
+/** The draft of a message that is being sent, to restore it if the queue refuses the message. */
 export type SentDraft = Pick<ThreadDraft, "text" | "revision" | "reply" | "saved" | "conflict">;
 
-/** The frame round the screens fits the field to its text whenever somebody enters it. */
+/** Adapts the height of the field to its text, which the page does whenever the field gets the focus. */
 export const fitField = (field: HTMLElement): boolean => field.dispatchEvent(new Event("focusin", { bubbles: true }));
 
-/** What is being written: on the device with every keystroke, on the server after a pause. */
+/** Saves drafts: on the device with every keystroke, on the server after a pause. */
 export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions) {
   const draftOf = byOpening(
     ({ atOpening }): ThreadDraft => ({
@@ -62,7 +62,7 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
       : "Версии черновика";
   }
 
-  /** The text as it stands in the field and in the chat list. */
+  /** Shows the draft in the message field and in the chat list. */
   function showText(thread: OpenThread): void {
     const { text } = draftOf(thread);
     const row = getRow(thread);
@@ -73,7 +73,7 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
     fitField(field);
   }
 
-  function take(thread: OpenThread, { body, revision, replyTo, conflicts }: TextDraftView): void {
+  function takeVersion(thread: OpenThread, { body, revision, replyTo, conflicts }: TextDraftView): void {
     const draft = draftOf(thread);
     draft.text = body;
     draft.revision = revision;
@@ -86,7 +86,7 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
     const { owner, address } = thread;
     const draft = draftOf(thread);
     const { text, revision, reply } = draft;
-    // until the queue has a message, the device keeps its text here
+    // the saved draft is the only copy of a message that is being sent, until the queue has stored it
     await draft.leaving;
     try {
       const { scope, target } = address;
@@ -99,7 +99,7 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
       return true;
     } catch (error) {
       const isCopied = error instanceof DraftConflictError;
-      // said once: from now on every keystroke goes into the copy
+      // told only once, since every further keystroke goes into the copy
       const isKnown = isCopied && draft.conflict;
       if (isCopied && draft.revision === revision) {
         draft.conflict = true;
@@ -111,7 +111,7 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
     }
   }
 
-  /** The text or the answered message has changed: a new revision, on the device at once. */
+  /** Gives the changed draft a new revision, and saves it on the device. */
   function change(thread: OpenThread): void {
     const draft = draftOf(thread);
     const row = getRow(thread);
@@ -126,9 +126,9 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
     serverCopy.renew(thread);
   }
 
-  /** Another version goes on from here. */
+  /** Continues with another version of the draft. */
   function showVersion(thread: OpenThread, version: TextDraftView): void {
-    take(thread, version);
+    takeVersion(thread, version);
     showText(thread);
     showVersions(thread);
   }
@@ -139,10 +139,12 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
     showVersion,
     type,
 
-    /** What is being written now. It changes only through the functions beside this one. */
+    /** The current draft. Only the functions of this module change it. */
     get: (thread: OpenThread): Readonly<ThreadDraft> => draftOf(thread),
 
-    /** The text that the device keeps, else the server's. What was sent already is not shown again. */
+    /**
+     * Reads the draft from the device; without one, the server's remains. A text that was already sent is not restored.
+     */
     async restore(thread: OpenThread, row: InboxRow, sent: LegacyOutboxSend | null): Promise<void> {
       const { owner, address } = thread;
       const { scope, target } = address;
@@ -152,20 +154,20 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
         saved = await drafts.readDraft(owner, scope, target);
       }
       if (!saved) return;
-      // another text on the server is another device's, and stays there
+      // a different text on the server belongs to another device, and is not removed when this one is sent
       if (saved.body !== row.draft) serverCopy.assume(thread, false);
-      take(thread, saved);
+      takeVersion(thread, saved);
       row.draft = saved.body;
     },
 
     /**
-     * Other windows write here, too. A text that nobody has touched in this one follows theirs: what was sent there must not
-     * be written on here. Answers whether anything changed.
+     * Takes over the draft of another window, unless the text was changed in this one. Otherwise a text that was sent
+     * there would remain here. Returns whether anything changed.
      */
     async follow(thread: OpenThread): Promise<boolean> {
       const { owner, address } = thread;
       const draft = draftOf(thread);
-      // where the other text has gone, this one is the draft again
+      // saving again ends the conflict if the other text is gone
       if (draft.conflict) draft.saved = save(thread);
       const { revision } = draft;
       const isUntouched = () => thread.isOpen() && draft.revision === revision && !draft.conflict;
@@ -173,19 +175,19 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
       const newer = await drafts.readNewerDraft(owner, address.scope, address.target, isUntouched);
       if (!newer) return false;
       if (newer.body === draft.text && newer.replyTo === (draft.reply?.id ?? null)) {
-        // the same text with another file: sent from both windows, it must be one message
-        take(thread, newer);
+        // only the file has changed; with the same revision in both windows, the message can't be sent twice
+        takeVersion(thread, newer);
         showVersions(thread);
         return false;
       }
       serverCopy.stop(thread);
       showVersion(thread, newer);
-      // the other window sees to the server's copy
+      // the other window updates the copy on the server
       serverCopy.assume(thread, newer.body !== "");
       return true;
     },
 
-    /** Another message is answered with it, or none any more. */
+    /** Sets the message that is being answered; null for none. */
     answer(thread: OpenThread, reply: { id: string } | null): void {
       const draft = draftOf(thread);
       draft.reply = reply;
@@ -193,13 +195,13 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
       change(thread);
     },
 
-    /** So many copies of the text are left. */
+    /** Updates the number of copies. */
     keepCopies(thread: OpenThread, count: number): void {
       draftOf(thread).copies = count;
       showVersions(thread);
     },
 
-    /** The text as it is being sent, with the revision by which the queue knows it again. */
+    /** Prepares the text for sending. An unchanged text keeps its revision, by which the queue recognises a repeat. */
     toSend(thread: OpenThread, text: string): { revision: string; reply: { id: string } | null } {
       const draft = draftOf(thread);
       const revision = draft.text === text && draft.revision ? draft.revision : uuid();
@@ -208,7 +210,9 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
       return { revision, reply: draft.reply };
     },
 
-    /** The text is on its way, and the next one begins. `queued` resolves when the message is safe. */
+    /**
+     * Begins an empty draft, because the text is being sent. `queued` resolves when the queue has stored the message.
+     */
     clear(thread: OpenThread, queued: Promise<unknown> = Promise.resolve()): SentDraft {
       const draft = draftOf(thread);
       const { text, revision, reply, saved, conflict } = draft;
@@ -219,21 +223,21 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
       draft.reply = null;
       draft.revision = uuid();
       draft.conflict = false;
-      // what the server has is the other window's text
+      // the copy on the server is the text of the other window, and stays
       if (conflict) serverCopy.stop(thread);
       else serverCopy.remove(thread, revision);
       showText(thread);
       return { text, revision, reply, saved, conflict };
     },
 
-    /** The message was refused: it stands in the field again, before what was written since. */
+    /** Puts the text of a refused message back into the field, before the text that was written since. */
     putBack(thread: OpenThread, sent: SentDraft): void {
       const draft = draftOf(thread);
       const { text } = draft;
       draft.reply ??= sent.reply;
       if (text) type(thread, `${sent.text}\n${text}`);
       else {
-        // under its old revision, by which the queue would know it again
+        // keeps the old revision, by which the queue recognises a repeat
         Object.assign(draft, sent);
         serverCopy.renew(thread);
       }

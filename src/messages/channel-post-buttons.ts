@@ -7,7 +7,9 @@ const glyph = (text: string): Markup => html`<span class="glyph">${text}</span>`
 const counted = (label: Markup | string, count?: number): Markup =>
   html`${label}${count !== undefined && Number.isInteger(count) && count >= 0 && html`${glyph(" · ")}<b>${count}</b>`}`;
 
-/** What can be done under a post of a channel. The page opens it by these attributes, wherever the post stands. */
+/**
+ * The buttons under a post of a channel. The page handles their presses by these attributes, wherever a post is shown.
+ */
 export function channelPostButtonsHtml(message: ThreadRow): Markup | null {
   const { id, channelPostActions: post } = message;
   if (!post || message.deleted || message.queued || message.parent) return null;

@@ -1,7 +1,7 @@
 import { html, type Markup } from "../kit/html";
 import type { ThreadRow } from "./shown-message";
 
-/** The ticks under an own message: what the server knows of its way. */
+/** The ticks under the user's own message: sent, delivered or read. */
 
 const tick = (label: string, text: string, { title = label, isRead = false } = {}): Markup =>
   html`<span class="message-receipt${isRead && " read"}" role="img" aria-label="${label}" title="${title}">${text}</span>`;

@@ -7,8 +7,8 @@ import type { ChatAddress } from "../model/chat-address";
 import type { ChatMessage } from "../model/chat-records";
 
 /**
- * Gives messages of the open conversation to another app. Everything is fetched first, since the chooser opens only
- * straight from a press.
+ * Shares messages of the open conversation with another app. Attachments are loaded before the button works, because
+ * browsers open the chooser only directly after a press.
  */
 export async function externalMessageShare(
   app: Pick<App, "modal" | "getOwner">,
@@ -29,19 +29,19 @@ export async function externalMessageShare(
   const part = <Kind extends HTMLElement>(selector: string) => dialog.querySelector(selector) as Kind;
   const [box, status, button] = [part(".message-share"), part("[role=status]"), part<HTMLButtonElement>(".primary")];
   const isCurrent = () => dialog.open && box.isConnected && openAddress() === address;
-  const tell = (text: string, isFailure = false) => {
+  const showStatus = (text: string, isFailure = false) => {
     status.textContent = text;
     status.className = isFailure ? "form-error error" : "";
   };
 
-  async function give(send: () => Promise<void>): Promise<void> {
+  async function handOver(send: () => Promise<void>): Promise<void> {
     if (!isCurrent()) return;
     button.disabled = true;
     try {
       await send();
-      tell("Передано выбранному приложению. Отправку подтвердите в нём.");
+      showStatus("Передано выбранному приложению. Отправку подтвердите в нём.");
     } catch (error) {
-      tell(isAbort(error) ? "Пересылка отменена." : messageOf(error), !isAbort(error));
+      showStatus(isAbort(error) ? "Пересылка отменена." : messageOf(error), !isAbort(error));
     }
     button.disabled = false;
   }
@@ -52,11 +52,11 @@ export async function externalMessageShare(
     const { send, cancel } = await prepareShare(messages, { owner, isCurrent, urlFor });
     if (!isCurrent()) return await cancel();
     dialog.addEventListener("close", cancel, { once: true });
-    button.onclick = () => give(send);
+    button.onclick = () => handOver(send);
     button.disabled = false;
-    tell("Готово. Нажмите кнопку и выберите мессенджер или почту.");
+    showStatus("Готово. Нажмите кнопку и выберите мессенджер или почту.");
   } catch (error) {
-    tell(messageOf(error), true);
+    showStatus(messageOf(error), true);
   } finally {
     box.ariaBusy = null;
   }

@@ -3,8 +3,9 @@ import { isRecord } from "../kit/records";
 import * as offlineStore from "../store/offline-store";
 
 /**
- * Every forward is written down before it is sent, and forgotten only when its outcome is known. A lost answer or a
- * killed page so leaves a record behind, and no message goes out a second time unless somebody has looked.
+ * Records every forward before it is sent, and deletes the record only when the outcome is known. After a lost answer
+ * or a crash the record remains, so the message is not forwarded twice unless the user has checked the other
+ * conversation.
  *
  * A record belongs to the conversation that a message is forwarded from, whatever the destination was.
  */
@@ -17,17 +18,17 @@ export interface ForwardAttempt {
 
 export interface ForwardAttemptStoreOptions {
   store?: Pick<offlineStore.OfflineStore, "loadSnapshot" | "updateSnapshotPair">;
-  /** Of the device: a change of the account raises it. */
+  /** The epoch of the device, which grows when the account changes. */
   epoch?: () => Promise<number>;
   /** Makes the id of an attempt. */
   token?: () => string;
   now?: () => number;
 }
 
-/** The message may have arrived already: only a person can find out. */
+/** The forwarded message may have arrived already; the user has to check. */
 export class UncertainForward extends Error {}
 
-/** A settled record holds null. */
+/** Reads a stored attempt; a finished one is stored as null. */
 function readAttempt(value: unknown): ForwardAttempt | null {
   if (!isRecord(value) || typeof value.attempt !== "string") return null;
   return { attempt: value.attempt, state: "pending", created: Number(value.created) || 0 };
@@ -45,7 +46,7 @@ export function createForwardAttemptStore({
   now = Date.now,
 }: ForwardAttemptStoreOptions = {}) {
   return {
-    /** Answers the id of the new attempt. Fails while an earlier one is open, also one of another window. */
+    /** Returns the id of the new attempt. Fails while an earlier one is open, also in another window. */
     async begin(owner: string, conversation: string, message: string): Promise<string> {
       if (!owner || !conversation || !message) throw new Error("Не указан аккаунт или сообщение");
       const attempt = token();
@@ -58,7 +59,7 @@ export function createForwardAttemptStore({
           return isOpen ? undefined : [{ attempt, state: "pending", created: now() } satisfies ForwardAttempt, review];
         },
         await epoch(),
-        // a phone that goes off a moment later must find it
+        // the record must survive a phone that switches off a moment later
         "strict",
       );
       if (!values) throw new Error("Хранилище или аккаунт изменились: пересылка не начата");
@@ -66,13 +67,13 @@ export function createForwardAttemptStore({
       return attempt;
     },
 
-    /** The attempt whose outcome nobody knows. */
+    /** The attempt whose outcome is unknown; null without one. */
     async inspect(owner: string, conversation: string, message: string): Promise<ForwardAttempt | null> {
       const record = await store.loadSnapshot(owner, pathsOf(conversation, message)[0]);
       return readAttempt(record?.value);
     },
 
-    /** The outcome is known: the message is free again. */
+    /** Ends an attempt whose outcome is known, so that the message can be forwarded again. */
     async settle(owner: string, conversation: string, message: string, attempt: string): Promise<void> {
       const values = await store.updateSnapshotPair(
         owner,
@@ -83,7 +84,7 @@ export function createForwardAttemptStore({
       if (!values) throw new Error("Результат пересылки не сохранён");
     },
 
-    /** Somebody has looked at the receiving conversation after this attempt. */
+    /** Ends an attempt after the user has checked the receiving conversation. */
     async reviewed(owner: string, conversation: string, message: string, attempt: string): Promise<void> {
       const values = await store.updateSnapshotPair(
         owner,

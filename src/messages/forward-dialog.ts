@@ -18,21 +18,29 @@ export interface ForwardDialogOptions {
   send: (to: { destination: string; destinationScope: string }) => Promise<void>;
 }
 
-/** As the list has them, the archive last. In a channel of somebody else nobody can write. */
+/**
+ * The conversations in the order of the chat list, archived ones last, without channels in which the user can't write.
+ */
 const destinationsOf = (chats: readonly InboxRow[], owner: string): InboxRow[] =>
   [...orderInbox(chats, "all"), ...orderInbox(chats, "archive")].filter((row) => !isReadOnly(row, owner));
 
 const review = html`<p class="form-error error">Результат прошлой пересылки части сообщений не подтверждён.</p>
   <label><input type="checkbox" name="reviewed"><span>Я проверил(а) переписку получателя и хочу повторить пересылку оставшихся сообщений.</span></label>`;
 
-/** Rows drawn at first, and whenever the end of them comes near: thousands at once keep a cheap phone busy for seconds. */
+/**
+ * The number of rows to draw at first, and whenever the end comes near. Thousands at once block a cheap phone for
+ * seconds.
+ */
 const rowsAtOnce = 60;
 const nearEnd = "1500px";
 
 const destination = (row: InboxRow): Markup =>
   html`<button type="button" data-destination="${row.id}" aria-label="${displayChatName(row)}">${chatAvatar(chatFace(row))}<span dir="auto">${displayChatName(row)}</span></button>`;
 
-/** Asks where the selected messages go. What may have arrived already goes only after a look there. */
+/**
+ * Asks where to forward the selected messages. If an earlier forward is uncertain, the user has to confirm a check
+ * first.
+ */
 export function openForwardDialog({ app, thread, selection, send }: ForwardDialogOptions): void {
   const { show, add, bind, close } = createThreadDialog(app, thread.isOpen);
   const rows = destinationsOf(app.state.chats, thread.owner);
@@ -41,7 +49,7 @@ export function openForwardDialog({ app, thread, selection, send }: ForwardDialo
   async function choose(pressed: HTMLElement): Promise<void> {
     const row = rows.find(({ id }) => id === pressed.dataset.destination);
     if (!row) return;
-    // nothing would leave, and all the same it would have to count as uncertain
+    // without a network the forward would fail and still count as uncertain
     if (isPageOffline()) throw new Error(readFailed);
     if (selection.uncertainForwardIds().length > 0) {
       const box = pressed.parentElement?.querySelector<HTMLInputElement>("[name=reviewed]");

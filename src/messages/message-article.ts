@@ -12,11 +12,11 @@ import type { ThreadRow } from "./shown-message";
 export interface ArticleContext {
   owner: string;
   address: ChatAddress;
-  /** Where the page has the files of its own messages already. */
+  /** Local addresses of files that were sent from this page, by message. */
   files: ReadonlyMap<string, string>;
-  /** State and buttons of a message that waits on this device. */
+  /** Draws the state and the buttons of a message that waits on this device. */
   queuedControls: (row: ThreadRow) => Markup;
-  /** Its attachment, played from this device. */
+  /** Draws the attachment of a waiting message from its local file. */
   queuedMedia: (row: ThreadRow) => Markup | null;
 }
 
@@ -28,11 +28,11 @@ const mark = (glyph: string, name: string): Markup =>
 
 export interface Bubble {
   row: ThreadRow;
-  /** The bubble above is of the same person. */
+  /** Whether the bubble above is from the same person. */
   goesOn: boolean;
-  /** A search has found it: a press leads to its place in the conversation. */
+  /** Whether this is a search result: a press then leads to its place in the conversation. */
   isFound: boolean;
-  /** Messages are being picked: it has a box. */
+  /** Whether messages are being selected: each bubble then has a checkbox. */
   isPicking: boolean;
 }
 
@@ -49,7 +49,7 @@ export function messageArticle(
 ): Markup {
   const isMine = row.sender === owner;
   const isNamed = address.scope === "group" && !isMine;
-  // classes, because a style that looks at the row above makes the browser go through all rows when one leaves
+  // classes instead of sibling selectors, with which the browser checks all rows whenever one is removed
   const place = isNamed ? " named" : goesOn ? " joined" : "";
   const kind = `bubble${isMine ? " mine" : ""}${row.deleted ? " deleted" : ""}${place}`;
   const media = row.localUrl

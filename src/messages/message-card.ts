@@ -3,7 +3,7 @@ import { signsOf } from "../kit/signs";
 import { readMessageFile } from "../media/message-file";
 import type { ChatMessage } from "../model/chat-records";
 
-/** A message as a picture: a card with its author, time, photo and text. */
+/** Draws a message as a picture: a card with its author, time, photo and text. */
 
 const width = 760;
 const margin = 40;
@@ -72,21 +72,21 @@ export async function drawMessageCard(
   const attachmentHeight = photo ? photoHeight + photoGap : hasBox ? boxHeight : 0;
   canvas.height = 170 + lineHeight * lines.length + attachmentHeight + 65;
 
-  const fill = (colour: string, x: number, y: number, wide: number, high: number) => {
+  const paint = (colour: string, x: number, y: number, wide: number, high: number) => {
     pen.fillStyle = colour;
     pen.fillRect(x, y, wide, high);
   };
-  const write = (text: string, font: string, colour: string, x: number, y: number, most?: number) => {
+  const writeLine = (text: string, font: string, colour: string, x: number, y: number, most?: number) => {
     pen.font = font;
     pen.fillStyle = colour;
     pen.fillText(text, x, y, most);
   };
 
-  fill("#edf5f0", 0, 0, width, canvas.height);
-  fill("#fff", 20, 20, width - 40, canvas.height - 40);
-  write("QUILBA · сохранённое сообщение", "bold 20px Arial", "#176a4d", margin, 59);
-  write(author, "bold 23px Arial", "#202c26", margin, 101, textWidth);
-  write(`${date(created)}${edited ? " · изменено" : ""}`, "16px Arial", "#6b7c72", margin, 130);
+  paint("#edf5f0", 0, 0, width, canvas.height);
+  paint("#fff", 20, 20, width - 40, canvas.height - 40);
+  writeLine("QUILBA · сохранённое сообщение", "bold 20px Arial", "#176a4d", margin, 59);
+  writeLine(author, "bold 23px Arial", "#202c26", margin, 101, textWidth);
+  writeLine(`${date(created)}${edited ? " · изменено" : ""}`, "16px Arial", "#6b7c72", margin, 130);
   let y = 169;
   if (photo) {
     const scale = Math.min(textWidth / photo.width, photoHeight / photo.height);
@@ -94,14 +94,15 @@ export async function drawMessageCard(
     photo.close();
   }
   if (hasBox) {
-    fill("#e1eee7", margin, y, textWidth, 45);
+    paint("#e1eee7", margin, y, textWidth, 45);
     const kind = /^video\//i.test(mime) ? "Видео-вложение" : "Вложение";
-    write(`${kind} · скачивается отдельным файлом`, "18px Arial", "#426550", margin + 12, y + 28);
+    writeLine(`${kind} · скачивается отдельным файлом`, "18px Arial", "#426550", margin + 12, y + 28);
   }
   y += attachmentHeight;
-  for (const [index, line] of lines.entries()) write(line, textFont, "#202c26", margin, y + 22 + index * lineHeight);
+  for (const [index, line] of lines.entries())
+    writeLine(line, textFont, "#202c26", margin, y + 22 + index * lineHeight);
   const note = "Копия сообщения. Оригинал мог быть изменён или удалён.";
-  write(note, "14px Arial", "#7c8981", margin, canvas.height - 40);
+  writeLine(note, "14px Arial", "#7c8981", margin, canvas.height - 40);
 
   const picture = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve));
   if (!picture) throw new Error("Не удалось создать картинку");

@@ -1,8 +1,8 @@
 import type { ChatMessage } from "../model/chat-records";
 
 /**
- * What the actions of a menu make of a message. Each function gives the message as it will be: the same record when it is
- * so already, and null when it leaves.
+ * Changes that the menu makes to a message, shown before the server has confirmed them. Each function returns the
+ * changed message: the same record if nothing changes, and null if the message is removed.
  */
 export type MessageChange = (message: ChatMessage) => ChatMessage | null;
 
@@ -21,7 +21,9 @@ export const withText =
   (message) =>
     message.body === body ? message : { ...message, body, edited: 1 };
 
-/** One reaction for each reader: another one takes its place. In the order of the server, so that none moves twice. */
+/**
+ * Sets or removes the user's one reaction. Sorts as the server does, so that the reactions don't move again afterwards.
+ */
 export const withReaction =
   (emoji: string, isActive: boolean): MessageChange =>
   (message) => {

@@ -8,7 +8,7 @@ import type { ChatAddress } from "../model/chat-address";
 import type { ChatMessage } from "../model/chat-records";
 import { drawMessageCard } from "./message-card";
 
-/** Shows a message as a picture that can be kept. Fails when its photo doesn't come. */
+/** Shows a message as a picture that the user can save. Fails when its photo can't be loaded. */
 export async function exportMessageImage(
   app: Pick<App, "state" | "modal" | "notice" | "getOwner">,
   message: ChatMessage,

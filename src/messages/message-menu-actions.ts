@@ -20,16 +20,19 @@ const questions = {
   hide: { title: "Удалить у себя?", text: "Сообщение исчезнет только из вашей переписки.", change: hidden },
 };
 
-/** Names the private copy of a message whose answer got lost: asked for again, also from a new menu, there is one. */
+/**
+ * Request ids of private copies that the server hasn't confirmed, by message. A retry uses the same id, so only one
+ * copy is made.
+ */
 const unconfirmedCopies = new Map<string, string>();
 
-/** What each entry of the menu does. */
+/** The functions behind the entries of the menu. */
 export function messageMenuActions(
   menu: MessageMenuContext,
 ): Record<MessageMenuAction, (isCurrent: IsCurrent) => void | Promise<void>> {
   const { app, dialog, formRun, copyText, conversation, blockPerson, message, show, bind, act, mark } = menu;
 
-  /** One in each topic, however often this menu is asked for it. */
+  /** Stays the same while this menu is open, so that each topic gets one copy however often the user presses. */
   const copyId = unconfirmedCopies.get(message.id) ?? uuid();
   async function keepCopy(
     isCurrent: IsCurrent,
@@ -50,7 +53,7 @@ export function messageMenuActions(
     bind("#confirmMessageAction", isCurrent, () => act(isCurrent, { action }, change));
   }
 
-  function write(action: "edit" | "report", title: string, fields: Markup): void {
+  function askForText(action: "edit" | "report", title: string, fields: Markup): void {
     const isCurrent = show(
       title,
       html`<form id="messageActionForm">${fields}<p class="form-error" role="alert"></p><button type="submit">Сохранить</button></form>`,
@@ -68,7 +71,7 @@ export function messageMenuActions(
     },
     async copy(isCurrent) {
       await copyText(message.body);
-      // where the clipboard is refused, the text stands in the dialog
+      // if the clipboard is refused, the dialog now shows the text instead of the menu
       if (isCurrent()) dialog.close();
     },
     async screenshot(isCurrent) {
@@ -87,10 +90,10 @@ export function messageMenuActions(
     },
     reply() {
       dialog.close();
-      // a poll may have brought a newer record of it
+      // a poll may have replaced the record of this message
       conversation.beginMessageReply(app.state.messages.find(({ id }) => id === message.id));
     },
-    // the question where to takes the place of the menu
+    // the dialog with the conversations replaces the menu, so nothing is closed here
     forward: () => conversation.forwardMessage(message.id),
     external: () => externalMessageShare(app, conversation.openAddress, [message]),
     async important(isCurrent) {
@@ -111,11 +114,11 @@ export function messageMenuActions(
     },
     async private() {
       dialog.close();
-      // the menu, which tells its failures itself, is gone
+      // the menu would show failures, but it is closed
       await conversation.startChat(message.sender).catch((error) => app.notice(messageOf(error)));
     },
     report: () =>
-      write(
+      askForText(
         "report",
         "Пожаловаться",
         html`<label>Причина<textarea name="body" rows="3" maxlength="1000" autocomplete="off" dir="auto" required></textarea></label>
@@ -126,7 +129,7 @@ export function messageMenuActions(
       show("Перевод сообщений", html`<p>Сервис перевода ещё не подключён. Текст никуда не отправлен.</p>`);
     },
     edit() {
-      write(
+      askForText(
         "edit",
         "Изменить сообщение",
         html`<label>Текст<textarea name="body" rows="5" maxlength="${longestMessage}" autocomplete="off" dir="auto"${!message.media && html` required`}>

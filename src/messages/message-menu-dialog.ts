@@ -12,7 +12,7 @@ import { messageMenuActions } from "./message-menu-actions";
 import { messageMenuEntries } from "./message-menu-entries";
 import { reactionPickerHtml } from "./message-reactions";
 
-/** What the menu needs of the open conversation. */
+/** The functions of the open conversation that the menu needs. */
 export interface MenuConversation {
   openAddress(): ChatAddress | null;
   currentChat(): InboxRow | undefined;
@@ -32,16 +32,16 @@ export interface MessageMenuOptions {
   blockPerson: (peer: string) => void;
 }
 
-/** What the entries of one opened menu work with. */
+/** The context of one opened menu, for the functions behind its entries. */
 export interface MessageMenuContext extends MessageMenuOptions, ThreadDialog {
   message: ChatMessage;
-  /** What cannot be taken back: the dialog stays until the server has done it. */
+  /** Runs an action that can't be undone. The dialog stays open until the server has confirmed it. */
   act(isCurrent: IsCurrent, fields: Record<string, unknown>, change?: MessageChange): Promise<void>;
-  /** What can be taken back is there as soon as it is pressed. */
+  /** Runs an action that can be undone. Its result is shown at once. */
   mark(fields: Record<string, unknown>, change: MessageChange): Promise<void>;
 }
 
-/** Everything that one can do with a message. Each opening names the message, conversation and account it began with. */
+/** Opens the menu of a message. Its actions keep to the message, conversation and account with which it was opened. */
 export function openMessageMenu(options: MessageMenuOptions, message: ChatMessage, address: ChatAddress): void {
   const { app, dialog, conversation } = options;
   const owner = app.getOwner();

@@ -31,8 +31,8 @@ const marked = (glyph: string, text: string): Markup => html`<span class="glyph"
 const stickerTypes = ["image/png", "image/jpeg", "image/webp"];
 
 /**
- * What this reader may do with a message of the open conversation, what harms last. The text of one that has a card in it
- * only announces the card.
+ * The menu entries that the user is allowed, deletion last. A message with a card (a poll, an event) can't be edited,
+ * because its text only announces the card.
  */
 export function messageMenuEntries(message: ChatMessage, row: InboxRow, owner: string, hasCard = false): Markup {
   const hide = entry("hide", "Удалить у себя");

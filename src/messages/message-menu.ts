@@ -3,7 +3,7 @@ import { onDemand } from "../kit/on-demand";
 import { messageOf } from "../kit/records";
 import type { MessageMenuOptions } from "./message-menu-dialog";
 
-/** The ways to the menu of a message. The menu itself comes when it is first opened. */
+/** Opens the menu of a message by a button or a gesture. The code of the menu is loaded when it is first opened. */
 export function createMessageMenu(options: MessageMenuOptions) {
   const { app, conversation } = options;
   const find = (id: string) => app.state.messages.find((message) => message.id === id);
@@ -18,7 +18,7 @@ export function createMessageMenu(options: MessageMenuOptions) {
   return {
     messageMenu,
 
-    /** A hold, and the context menu of a row. */
+    /** Opens the menu when a message is held or its context menu is opened. Returns a function that ends this. */
     bindGesture: (): (() => void) =>
       bindMessageSelectionGesture({
         getContext: () => JSON.stringify([app.getOwner(), app.state.chat]),

@@ -6,7 +6,7 @@ import type { MessageMenuContext } from "./message-menu-dialog";
 
 const title = "Сохранить в блокнот";
 
-/** Asks for the topic in which a copy of the message will stand. */
+/** Asks for a topic of the notebook, and saves a copy of the message there. */
 export async function saveInNotebook(
   { app, dialog, formRun, show }: MessageMenuContext,
   keepCopy: (isCurrent: IsCurrent, notebook: string) => Promise<void>,

@@ -2,7 +2,7 @@ import { html, type Markup } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import type { ChatMessage } from "../model/chat-records";
 
-/** The reactions that there are, and what they are called. */
+/** All reactions with their names. */
 export const MESSAGE_REACTIONS: ReadonlyMap<string, string> = new Map([
   ["👍", "Нравится"],
   ["❤️", "Сердце"],
@@ -24,7 +24,7 @@ export function reactionPickerHtml(message: Reacted): Markup | null {
   return html`<div class="message-reaction-picker" role="group" aria-label="Реакция на сообщение">${[...MESSAGE_REACTIONS].map(button)}</div>`;
 }
 
-/** What all readers think of a message, under its text. */
+/** The reactions under the text of a message, with their counts. */
 export function reactionBarHtml(message: Reacted): Markup | null {
   if (!message.reactions?.length || message.deleted || message.queued) return null;
   const known = message.reactions.filter(
@@ -47,7 +47,10 @@ export interface MessageHoldOptions<Timer = ReturnType<typeof setTimeout>> {
 const holdMs = 500;
 const tolerancePx = 10;
 
-/** Opens a message by a hold or by its context menu, and leaves every click to the message. Answers how to end that. */
+/**
+ * Calls `open` when a message is held or its context menu is opened; clicks are left alone. Returns a function that
+ * ends this.
+ */
 export function installMessageHold<Timer = ReturnType<typeof setTimeout>>({
   document: page = document,
   open,
@@ -56,7 +59,7 @@ export function installMessageHold<Timer = ReturnType<typeof setTimeout>>({
 }: MessageHoldOptions<Timer>): () => void {
   const life = createLifetime();
   let hold: { x: number; y: number; timer: Timer } | null = null;
-  /** A long press also raises a context menu, which belongs to it. */
+  /** The message that the last hold has opened. The context menu of the same long press must not open it again. */
   let opened: HTMLElement | null = null;
 
   const rowOf = ({ target }: Event) =>

@@ -3,8 +3,8 @@ import { messageOf, statusOf } from "../kit/records";
 import { type ForwardAttemptStore, UncertainForward } from "./forward-attempt-store";
 
 /**
- * The messages of one conversation that somebody has picked, in the order of picking, and the one action at a time that
- * goes through them. Another conversation begins with none; which forwards are uncertain is remembered for each.
+ * The selected messages of a conversation, in the order of selection, and the action that runs on them. Another
+ * conversation begins with an empty selection; uncertain forwards are remembered for each conversation.
  */
 
 export type SelectionAction = "hide" | "delete" | "favorite" | "pin" | "forward";
@@ -15,23 +15,23 @@ export interface BatchOptions {
   target: string;
   getOwner: () => string | null;
   getTarget: () => string | null;
-  /** Does it with one message. A forward has an id of its own for each attempt. */
+  /** Runs the action on one message. Each attempt to forward has its own id. */
   run: (id: string, action: SelectionAction, options: { attempt: string | null }) => Promise<unknown>;
-  /** One more message is done and has left the selection. */
+  /** Called after each message that is done and no longer selected. */
   onDone?: (id: string) => void;
 }
 
-/** A batch ends with the first failure. */
+/** The failure that ended a batch. */
 export class BatchError extends Error {
   constructor(
     cause: unknown,
-    /** What was done before. */
+    /** The messages that were done before the failure. */
     readonly processed: readonly string[],
   ) {
     super(messageOf(cause), { cause });
   }
 
-  /** The message that failed may have been forwarded all the same. */
+  /** Whether the failed message may have been forwarded nevertheless. */
   get isUncertainForward(): boolean {
     return this.cause instanceof UncertainForward;
   }
@@ -40,7 +40,7 @@ export class BatchError extends Error {
 const mostMessages = 100;
 const longestId = 100;
 
-/** With these the server has surely not forwarded anything. */
+/** Statuses with which the server has certainly not forwarded the message. */
 const refusals = [400, 401, 403, 404, 415, 422];
 
 export function createMessageSelection({ journal }: { journal?: ForwardAttemptStore | null } = {}) {
@@ -90,7 +90,7 @@ export function createMessageSelection({ journal }: { journal?: ForwardAttemptSt
         uncertainIn(contextOf(owner, target)).add(id);
         throw new UncertainForward(messageOf(error), { cause: error });
       }
-      // a record that stays here asks for one look too many, and hides no reason
+      // if this fails, the user only has to confirm one unnecessary check
       await settle().catch(unheard);
       throw error;
     }
@@ -98,14 +98,14 @@ export function createMessageSelection({ journal }: { journal?: ForwardAttemptSt
   }
 
   return {
-    /** The conversation on the screen. */
+    /** Sets the conversation on the screen. */
     reset(owner: string, conversation: string): void {
       const next = contextOf(owner, conversation);
       if (next !== context) selected.clear();
       context = next;
     },
 
-    /** Answers whether the message is selected now. */
+    /** Returns whether the message is selected now. */
     toggle(id: unknown): boolean {
       if (typeof id !== "string" || id === "" || id.length > longestId || selected.delete(id)) return false;
       if (selected.size >= mostMessages) throw new Error(`Выберите не больше ${mostMessages} сообщений`);
@@ -117,7 +117,7 @@ export function createMessageSelection({ journal }: { journal?: ForwardAttemptSt
     clear: (): void => selected.clear(),
     isRunning: (): boolean => isRunning,
 
-    /** Finds out which of the selected messages an earlier forward has left without an answer. */
+    /** Looks up which selected messages have an earlier forward with an unknown outcome. */
     prepareForward,
 
     uncertainForwardIds(): string[] {
@@ -125,7 +125,7 @@ export function createMessageSelection({ journal }: { journal?: ForwardAttemptSt
       return [...selected].filter((id) => ids?.has(id));
     },
 
-    /** Somebody has looked at the receiving conversation: the selected messages may go once more. */
+    /** Allows the selected messages to be forwarded again, after the user has checked the receiving conversation. */
     async confirmForwardReview(): Promise<void> {
       const place = context ?? "";
       const [owner = "", conversation = ""] = context ? (JSON.parse(context) as string[]) : [];
@@ -133,7 +133,7 @@ export function createMessageSelection({ journal }: { journal?: ForwardAttemptSt
       for (const id of [...selected]) {
         const attempt = attempts?.get(id);
         if (attempt !== undefined) await journal?.reviewed(owner, conversation, id, attempt);
-        // a second press after a failure goes on here
+        // after a failure, a second press continues with the next message
         attempts?.delete(id);
         uncertain.get(place)?.delete(id);
       }

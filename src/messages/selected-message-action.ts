@@ -22,7 +22,7 @@ export interface SelectedMessageActionOptions {
 
 interface Batch {
   action: SelectionAction;
-  /** What the server gets with each message. */
+  /** Fields that are sent to the server with each message. */
   fields?: Record<string, unknown>;
   change?: MessageChange;
 }
@@ -40,12 +40,14 @@ const questions = {
   },
 };
 
-/** One action for all selected messages. What can't be taken back asks first. */
+/** Runs an action on all selected messages, after a question if it can't be undone. */
 export function createSelectedMessageAction(options: SelectedMessageActionOptions) {
   const { app, selection, changeMessages, refresh, drawSelectionToolbar, end } = options;
 
-  /** Tells the outcome also to somebody who has gone on to another screen: he may think that all is done. */
-  async function run(thread: OpenThread, { action, fields, change }: Batch): Promise<void> {
+  /**
+   * Runs the action and reports the outcome, also on another screen, since the user may believe that everything worked.
+   */
+  async function runBatch(thread: OpenThread, { action, fields, change }: Batch): Promise<void> {
     if (!thread.isOpen()) return;
     const { owner, address } = thread;
     const batch = selection.apply(action, {
@@ -75,7 +77,7 @@ export function createSelectedMessageAction(options: SelectedMessageActionOption
     if (selection.ids().length === 0) end(thread);
     else drawSelectionToolbar(thread);
     if (change) changeMessages(thread, processed, change);
-    // the next poll tries again
+    // if this fails, the next poll refreshes the conversation
     else await refresh(thread).catch(unheard);
   }
 
@@ -89,7 +91,7 @@ export function createSelectedMessageAction(options: SelectedMessageActionOption
     );
     bind("#confirmSelectionAction", isCurrent, () => {
       close();
-      return run(thread, { action, change });
+      return runBatch(thread, { action, change });
     });
   }
 
@@ -98,7 +100,7 @@ export function createSelectedMessageAction(options: SelectedMessageActionOption
     const rows = app.state.messages.filter(({ id }) => selection.has(id));
     if (rows.length < selection.ids().length || rows.some((row) => row.deleted)) return undefined;
     const active = !isMarked(rows, field);
-    return run(thread, { action, fields: { active }, change: withFields({ [field]: active ? 1 : 0 }) });
+    return runBatch(thread, { action, fields: { active }, change: withFields({ [field]: active ? 1 : 0 }) });
   }
 
   return async (thread: OpenThread, action: SelectionAction): Promise<void> => {
@@ -117,7 +119,7 @@ export function createSelectedMessageAction(options: SelectedMessageActionOption
       app,
       thread,
       selection,
-      send: (fields) => run(thread, { action, fields }),
+      send: (fields) => runBatch(thread, { action, fields }),
     });
   };
 }

@@ -13,20 +13,22 @@ export interface SelectionModeOptions extends Pick<SelectedMessageActionOptions,
   journal?: ForwardAttemptStoreOptions;
 }
 
-/** Messages are being picked in the open conversation: each row has a box, and a toolbar stands above them. */
+/**
+ * Lets the user select messages of the open conversation: each row gets a checkbox, and a toolbar appears above them.
+ */
 export function createSelectionMode(options: SelectionModeOptions) {
   const { app, draw, reply, journal } = options;
   const selection = createMessageSelection({ journal: createForwardAttemptStore(journal) });
-  /** Those that the loaded history has. */
+  /** The selected messages that are loaded. */
   const selectedRows = () => app.state.messages.filter(({ id }) => selection.has(id));
   const selectedMessageAction = createSelectedMessageAction({ ...options, selection, drawSelectionToolbar, end });
   let isOn = false;
-  /** Who looked at which conversation when it was last drawn. */
+  /** The account and the conversation that were drawn last. */
   let context = "";
-  /** The picked messages that were not deleted when the toolbar was last drawn. */
+  /** The selected messages that were not deleted when the toolbar was last drawn. */
   let intact: ReadonlySet<string> = new Set();
 
-  /** Answers whether messages are being picked here. Another conversation, or another account, ends that. */
+  /** Returns whether messages are being selected here. Another conversation or account ends the selection. */
   function follow({ owner, address: { target } }: OpenThread): boolean {
     const next = JSON.stringify([owner, target]);
     if (next !== context) isOn = false;
@@ -68,13 +70,15 @@ export function createSelectionMode(options: SelectionModeOptions) {
     drawSelectionToolbar(thread);
   }
 
-  /** A message that was deleted since it was picked would switch off nearly every button for the others. */
+  /** Deselects messages that were deleted meanwhile; they would disable nearly every button of the toolbar. */
   function dropDeleted(): void {
     for (const { id, deleted } of selectedRows()) if (deleted && intact.has(id)) selection.toggle(id);
     intact = new Set(selectedRows().flatMap(({ id, deleted }) => (deleted ? [] : [id])));
   }
 
-  /** The toolbar and the ticks. The rows themselves look the same whatever is selected. */
+  /**
+   * Draws the toolbar and the ticks. The rows need no drawing, because their markup doesn't depend on the selection.
+   */
   function drawSelectionToolbar(thread: OpenThread): void {
     if (!thread.isOpen()) return;
     const { owner, address, pane } = thread;
@@ -88,7 +92,7 @@ export function createSelectionMode(options: SelectionModeOptions) {
       if (thread.isOpen()) press(thread, command).catch((error) => app.notice(messageOf(error)));
     });
     if (!chat) return;
-    // a box that a hand has ticked follows no markup any more
+    // once the user has ticked a checkbox, its attribute no longer sets its state
     for (const box of list.querySelectorAll<HTMLInputElement>("[data-select-message]"))
       box.checked = selection.has(box.dataset.selectMessage ?? "");
     list.onchange = ({ target }) => {
@@ -100,7 +104,7 @@ export function createSelectionMode(options: SelectionModeOptions) {
     follow,
     drawSelectionToolbar,
 
-    /** Begins with none, or goes on with this message picked too. */
+    /** Begins with an empty selection, or selects this message in addition. */
     select(thread: OpenThread, id?: string): void {
       begin(thread);
       try {
@@ -120,7 +124,7 @@ export function createSelectionMode(options: SelectionModeOptions) {
       await selectedMessageAction(thread, "forward");
     },
 
-    /** An answer is being written: that is about one message. */
+    /** Ends the selection, because the user begins to answer a message. */
     leave(thread: OpenThread): void {
       if (follow(thread)) end(thread);
     },

@@ -6,19 +6,19 @@ import type { ChatMessage, InboxRow } from "../model/chat-records";
 export type SelectionCommand = "cancel" | "reply" | "hide" | "delete" | "favorite" | "pin" | "forward" | "external";
 
 export interface SelectionView {
-  /** How many messages are selected. */
+  /** The number of selected messages. */
   count: number;
-  /** Those of them that the loaded history has. */
+  /** The selected messages that are loaded. */
   rows: readonly ChatMessage[];
   chat: InboxRow;
   owner: string;
-  /** An action goes through them. */
+  /** Whether an action is running on them. */
   isBusy: boolean;
 }
 
 const mostForOtherApp = 20;
 
-/** All of them have the mark, so that the button takes it away. */
+/** Whether all messages have the mark. The button then removes it. */
 export const isMarked = (rows: readonly ChatMessage[], mark: "favorite" | "pinned"): boolean =>
   rows.length > 0 && rows.every((row) => Boolean(row[mark]));
 
@@ -75,7 +75,7 @@ function toolbarParts({ count, rows, chat, owner, isBusy }: SelectionView): Part
   return [...head, ...commands.map(([id, icon, label, isOff]) => button(id, icon, label, isOff || isBusy))];
 }
 
-/** Keeps the toolbar before `list` as the selection is; without a view it goes. */
+/** Draws the toolbar above `list`; without a view it is removed. */
 export function drawToolbar(
   list: Element,
   view: SelectionView | null,

@@ -1,10 +1,10 @@
 import { createLifetime } from "../kit/lifetime";
 
-/** Two fingers make the messages of the open conversation larger. */
+/** Lets the user enlarge the messages of the open conversation with two fingers. */
 
 const property = "--chat-content-zoom";
 
-/** Between the usual size and twice of it. */
+/** The new scale of the messages, between 1 and 2. */
 export const chatZoomScale = (start: number, distance: number, startDistance: number): number =>
   Math.min(2, Math.max(1, (start * distance) / startDistance));
 
@@ -19,7 +19,7 @@ function distanceOf({ touches: [one, other] }: TouchEvent): number {
   return one && other ? Math.hypot(one.clientX - other.clientX, one.clientY - other.clientY) : 0;
 }
 
-/** Gives the way to end it. */
+/** Returns a function that ends this. */
 export function bindChatContentZoom({ document: page = document }: { document?: Document } = {}): () => void {
   let pinch: Pinch | null = null;
 

@@ -1,6 +1,6 @@
 import type { ChatViewport, ReadingAnchor } from "./reading-position";
 
-/** Geometry of the history element: which rows are in view, and how to bring them back there. */
+/** Finds out which messages are in view, and scrolls back to them later. */
 
 const anchorLimit = 3;
 
@@ -10,7 +10,7 @@ export function captureChatViewport(element: Element, threshold = 90): ChatViewp
   const frame = element.getBoundingClientRect();
   const anchors: ReadingAnchor[] = [];
   const rows = [...element.querySelectorAll<HTMLElement>("[data-message-id]")];
-  // rows follow one another downwards: halving finds the first one in view without measuring all
+  // a binary search finds the first row in view without measuring all rows
   let first = 0;
   for (let end = rows.length; first < end; ) {
     const middle = (first + end) >> 1;
@@ -27,13 +27,13 @@ export function captureChatViewport(element: Element, threshold = 90): ChatViewp
   return { top, atBottom: distance < threshold, toEnd: distance, anchors };
 }
 
-/** Where it stands already it is left alone: to set the same place again would end a smooth scroll that has just begun. */
+/** Scrolls unless the element is there already, because setting the same place would stop a smooth scroll. */
 export function scrollToPlace(element: Element, top: number): void {
   const wanted = Math.min(top, element.scrollHeight - element.clientHeight);
   if (Math.abs(Math.max(0, wanted) - element.scrollTop) >= 1) element.scrollTop = top;
 }
 
-/** Answers whether the place itself was found; otherwise the old scroll offset has to do. */
+/** Returns whether the rows of the place were found. If not, this restores the old scroll offset. */
 export function restoreChatViewport(element: Element, position: ChatViewport | null | undefined): boolean {
   if (!position) return false;
   if (position.atBottom) {
@@ -51,7 +51,7 @@ export function restoreChatViewport(element: Element, position: ChatViewport | n
   return false;
 }
 
-/** What was last in view stays there while `change` takes room from above the history, or gives it back. */
+/** Keeps the lowest message in view while `change` shows or hides elements above the history. */
 export function holdLowerEdge(element: Element, change: () => void): void {
   const edge = element.scrollTop + element.clientHeight;
   change();

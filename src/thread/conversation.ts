@@ -9,45 +9,51 @@ import type { ChatMessage, InboxRow } from "../model/chat-records";
 import type { createThreadParts, ThreadPartsOptions } from "./thread-parts";
 
 export interface ConversationOptions extends Omit<ThreadPartsOptions, "publish" | "leave"> {
-  /** Of overlapping departures only the newest goes on; each saves the reading place first. */
+  /**
+   * Leaves the current screen, after saving the reading place. Returns false if a newer departure has replaced this
+   * one.
+   */
   depart: () => Promise<boolean>;
   saveScreen: () => void;
   rememberNavigationHistory: () => void;
-  /** False sends the user to his profile first. */
+  /** Returns false, and opens the profile, if the user has to fill it in first. */
   needProfile: () => boolean;
 }
 
 /**
- * Which conversation is open: found, opened and left. What happens in it is the matter of its parts, whose code comes
- * right behind the chat list.
+ * Opens and closes conversations. Everything inside an open one is done by `thread-parts`, whose code is loaded after
+ * the chat list.
  */
 export function createConversation(options: ConversationOptions) {
   const { app, depart, saveScreen, rememberNavigationHistory, needProfile } = options;
   const { state } = app;
   const starts = createTickets(() => JSON.stringify([app.getOwner(), state.route, state.chat]));
   let parts: ReturnType<typeof createThreadParts> | undefined;
-  /** Its screen stands. */
+  /** The conversation on the screen. */
   let opened: OpenThread | null = null;
-  /** Still looks for its draft; until then the screen of the one before is there, and nothing may be drawn into it. */
+  /**
+   * A conversation that is still reading its draft. Until then the screen shows the one before, so nothing may be
+   * drawn.
+   */
   let opening: OpenThread | null = null;
 
   async function loadParts(): Promise<ReturnType<typeof createThreadParts>> {
     const code = await import("./thread-parts").catch(() => {
-      // the browser may remember that the file didn't come: then only a new page can try again
+      // browsers may remember a failed import, so that only a reload can try again
       throw new Error("Переписка не загрузилась. Проверьте интернет и обновите страницу.");
     });
     parts ??= code.createThreadParts({ ...options, leave, publish });
     return parts;
   }
 
-  /** What the whole page knows of the open conversation is written here alone. */
+  /** Sets the messages that the whole page can read. Nothing else may write them. */
   function publish(messages: ChatMessage[]): void {
     state.messages = messages;
   }
 
   const currentChat = (): InboxRow | undefined => ownRow(state.chats, state.chat);
 
-  /** Stores the place where somebody reads; nobody waits long for it. */
+  /** Saves the reading place, without waiting long for it. */
   async function flushThreadPosition(): Promise<true> {
     if (opened) await parts?.savePlace(opened);
     return true;
@@ -73,7 +79,7 @@ export function createConversation(options: ConversationOptions) {
     if (pane.dataset.theme !== theme) pane.dataset.theme = theme;
   }
 
-  /** With a message: whoever comes for it isn't shown the newest ones first, which would count as read. */
+  /** Opens a conversation, at `message` if that is given. Showing the newest messages first would mark them as read. */
   async function openChat(id: string, message: string | null = null): Promise<void> {
     const parts = await loadParts();
     if (!(await depart())) return;
@@ -83,19 +89,19 @@ export function createConversation(options: ConversationOptions) {
     if (state.route !== "chats") return app.route("chats");
     rememberNavigationHistory();
     const pane = document.querySelector<HTMLElement>("#chatSpace");
-    // the chat list is still on its way and opens the conversation itself
+    // the chat list isn't drawn yet, and opens the conversation itself when it is
     if (!pane) return;
     const row = currentChat();
     const owner = app.getOwner();
     if (!row || !owner) {
       state.chat = null;
       saveScreen();
-      // the conversation that stood here is closed: nobody shall write into it
+      // replaces the screen of the conversation that was just closed, so that the user doesn't write into it
       return pane.querySelector("#sendForm") ? app.route("chats", { openList: true }) : undefined;
     }
     const thread = createOpenThread(app, owner, row, pane);
     opening = thread;
-    // what is typed into the old conversation now would be lost
+    // text that is typed into the old conversation now would be lost
     pane.inert = true;
     await parts.restore(thread, row);
     if (!thread.isOpen()) return;
@@ -111,42 +117,42 @@ export function createConversation(options: ConversationOptions) {
   }
 
   return {
-    /** Brings the code before somebody waits for it. */
+    /** Loads the code before the user needs it. */
     prepare: (): void => void loadParts().catch(unheard),
     currentChat,
     openChat,
     closeConversation,
     flushThreadPosition,
 
-    /** True when what stands in the composer is safe on this device. */
+    /** Whether the text and the file in the composer are saved on this device. */
     draftSaved: async () => (opened && (await parts?.isSaved(opened))) ?? true,
 
-    /** Where the open conversation is; null when none is on the screen. */
+    /** The address of the open conversation; null when none is on the screen. */
     openAddress: (): ChatAddress | null => (opened?.isOpen() ? opened.address : null),
 
-    /** What is on the screen says nothing of how far somebody has read. */
+    /** Whether the screen shows search results or an unfinished page, so that messages in view don't count as read. */
     isSearching: (): boolean => opened !== null && parts?.isElsewhere(opened) === true,
 
-    /** Something that stands among the messages has changed. */
+    /** Draws the messages again, after a change of something between them, such as missed calls. */
     redraw(): void {
       if (opened?.isOpen()) parts?.redraw(opened);
     },
-    /** The missed calls that somebody has in view. */
+    /** The ids of the missed calls in view. */
     seenMissedCalls(): string[] {
       return (opened?.isOpen() && parts?.seenMissedCalls(opened)) || [];
     },
 
     async refreshMessages(): Promise<void> {
       if (!opened) return;
-      // another device of this account may have changed it
+      // the theme may have been changed on another device of this account
       if (opened.isOpen()) drawTheme(opened.pane);
       await parts?.refresh(opened);
     },
-    /** Something of the person's own has come into it past the composer. */
+    /** Shows the newest messages, after the user has added one without the composer. */
     async showNewest(): Promise<void> {
       if (opened?.isOpen()) await parts?.showNewest(opened);
     },
-    /** Shows what is being done to a message. Fails as `save` fails; then the message is again as it was. */
+    /** Shows a change of a message while `save` runs. If `save` fails, this takes the change back and fails, too. */
     async changeMessage(id: string, change: MessageChange, save: () => Promise<unknown>): Promise<void> {
       if (opened) await parts?.change(opened, [id], change, save);
     },
@@ -156,11 +162,11 @@ export function createConversation(options: ConversationOptions) {
     beginMessageReply(message: ChatMessage | undefined): void {
       if (opened) parts?.reply(opened, message);
     },
-    /** Messages are picked for one action, beginning with this one if it is named. */
+    /** Lets the user select messages, beginning with `id` if that is given. */
     async selectMessages(id?: string): Promise<void> {
       if (opened) await parts?.select(opened, id);
     },
-    /** What the menu of the conversation does under this name; the menu itself for any other. */
+    /** Runs the action with this name from the menu of the conversation; opens the menu for any other name. */
     async openSettings(action: string): Promise<void> {
       if (opened?.isOpen()) await parts?.openSettings(opened, action);
     },
@@ -171,13 +177,13 @@ export function createConversation(options: ConversationOptions) {
       if (opened) await parts?.jump(opened, id);
     },
 
-    /** Opens the personal chat with somebody; makes it when there is none. */
+    /** Opens the personal chat with a person, and creates it if necessary. */
     async startChat(peer: string, context = "", listing: string | null = null): Promise<void> {
       if (!needProfile()) return;
       const ticket = starts.take();
       const reply = await app.api("chats", { peer, context, listing });
       if (!isRecord(reply) || typeof reply.id !== "string") throw new Error("Не удалось загрузить данные");
-      // somebody who did not wait for it is reading something else
+      // the user has opened something else meanwhile
       if (!ticket.isCurrent()) return;
       state.chat = reply.id;
       await app.route("chats");

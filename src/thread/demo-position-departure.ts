@@ -9,7 +9,10 @@ export interface DepartureOptions {
   onFailure?: (reason: "timeout" | "error") => void;
 }
 
-/** Saves the reading place on the way out. Nobody is kept in a conversation by a slow device: the save goes on alone. */
+/**
+ * Saves the reading place when the user leaves a conversation. After `timeoutMs` the user may leave, and saving goes
+ * on.
+ */
 export async function savePositionBeforeLeave(
   session: { save(): Promise<boolean> } | null,
   { timeoutMs = 350, onFailure }: DepartureOptions = {},

@@ -33,7 +33,7 @@ export interface ReceiptClientOptions {
 }
 
 const sliceSize = 100;
-/** Scrolling asks many times a second; a server that cannot answer is left alone for a while. */
+/** The pause after a failure. Without it, scrolling would cause many failing requests a second. */
 const pauseAfterFailureMs = 2500;
 
 const isIncoming = (message: ChatMessage & { queued?: unknown }, owner: string) =>
@@ -66,7 +66,7 @@ export function createDemoReceiptClient({
   isOffline = isPageOffline,
   now = () => performance.now(),
 }: ReceiptClientOptions) {
-  /** Replaced at every change, so that a flush knows its own. */
+  /** The conversation whose receipts are collected. A new object after each change, so that old runs notice it. */
   let context: ReceiptContext | null = null;
   const incoming = new Set<string>();
   const delivered = new Set<string>();
@@ -79,7 +79,7 @@ export function createDemoReceiptClient({
     for (let start = 0; start < ids.length; start += sliceSize) {
       if (!isCurrent(at)) return false;
       const slice = ids.slice(start, start + sliceSize);
-      // what was scrolled away meanwhile was not read
+      // messages that were scrolled out of view meanwhile don't count as read
       const visible = state === "read" ? new Set(getVisibleIds()) : null;
       const messages = visible ? slice.filter((id) => visible.has(id)) : slice;
       if (messages.length === 0) continue;
@@ -94,11 +94,11 @@ export function createDemoReceiptClient({
     return true;
   }
 
-  async function run(): Promise<void> {
+  async function acknowledgeAll(): Promise<void> {
     const at = context;
     if (!at || !isCurrent(at) || now() < pausedUntil) return;
     try {
-      // all rows were acknowledged: nothing to measure on the screen
+      // if all messages are acknowledged, the slow measuring of rows isn't needed
       const isAllRead = [...incoming].every((id) => read.has(id));
       const seen = isAllRead ? [] : getVisibleIds().filter((id) => incoming.has(id) && !read.has(id));
       if (!(await acknowledge(at, "read", seen))) return;
@@ -106,17 +106,18 @@ export function createDemoReceiptClient({
       await acknowledge(at, "delivered", arrived);
     } catch (error) {
       reportFault(error);
-      // nothing counts as confirmed: the next occasion after the pause tells it again
+      // the messages remain unconfirmed, and are sent again after the pause
       pausedUntil = now() + pauseAfterFailureMs;
     }
   }
 
-  const flush = createRounds(run);
+  const flush = createRounds(acknowledgeAll);
 
   return {
-    /** A page of the conversation on the screen has come. */
+    /** Collects the messages of a page that was just loaded. */
     observe(page: ThreadPage, at: ReceiptContext): void {
-      // on a slow line every page comes from the device first, and is read all the same
+      // a saved page counts as long as the device is online, because on a slow line every page is shown from the device
+      // first
       if (page.offlineCache && isOffline()) return;
       if (!accepts(page, at.scope) || !at.owner || !at.target || !isSame(at, getContext())) return;
       if (!context || !isSame(context, at)) {

@@ -1,11 +1,11 @@
 import { reportFault } from "../kit/faults";
 
-/** Takes everything protected off the screen of a conversation. Drafts, files and saved history stay on the device. */
+/** Removes protected content from the screen of a conversation. Drafts, files and saved history stay on the device. */
 
 const emptied = ["messages", "pinnedMessages", "attachmentPreview", "replyComposer", "legacyPendingNotice"];
 const hidden = ["#sendForm", ".thread-tools", ".history-tools", "#chatEmojiPanel", ".draft-versions-strip"];
 
-/** A player lets go of its file only when it loads again without an address. */
+/** Makes a player release its file, which it does only when it loads again without an address. */
 function release(player: HTMLMediaElement): void {
   const steps = [
     () => player.pause(),
@@ -23,7 +23,7 @@ function release(player: HTMLMediaElement): void {
       step();
     } catch (error) {
       reportFault(error);
-      // the next step still has to run
+      // the remaining steps must run nevertheless
     }
   }
 }

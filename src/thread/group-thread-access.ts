@@ -5,24 +5,26 @@ import { expireThreadView } from "./expire-thread-view";
 export interface GroupThreadAccessOptions {
   app: App;
   access: ThreadAccessGuard;
-  /** Ends everything that the open conversation has running. */
+  /** Closes the open conversation and ends everything that it has started. */
   closeConversation: () => void;
   openChat: (id: string) => Promise<void>;
 }
 
 /**
- * Blanks the open group conversation in the moment when access to it ends, also without a network, and opens it again when
- * the server lists the group once more.
+ * Blanks the open group conversation in the moment when access to it ends, also without a network, and opens it again
+ * when the server lists the group once more.
  */
 export function createGroupThreadAccess({ app, access, closeConversation, openChat }: GroupThreadAccessOptions) {
   const { state, getOwner } = app;
   let watch: AccessWatch | null = null;
-  /** Each opening draws a history element of its own. */
+  /** The history element of the watched opening. Each opening draws a new one. */
   let watched: Element | null = null;
-  /** The blank screen of a group, and whether its access is open again. */
+  /**
+   * The group whose screen was blanked. `isOver`: the server doesn't list it any more. `isBack`: it is listed again.
+   */
   let ended: { owner: string; group: string; history: Element; isOver: boolean; isBack: boolean } | null = null;
 
-  /** A page of the group has come: its access is watched from now on, once for each opening. */
+  /** Begins to watch the access to a group after its first page has come, once for each opening. */
   function ensureGroupThreadAccess(owner: string, group: string): void {
     const pane = document.querySelector<HTMLElement>("#chatSpace");
     const history = pane?.querySelector("#messages");
@@ -47,7 +49,7 @@ export function createGroupThreadAccess({ app, access, closeConversation, openCh
   return {
     ensureGroupThreadAccess,
 
-    /** What the server lists now. It may still have the group for a moment after the device has closed it. */
+    /** Checks a new chat list. It may still contain the group for a moment after the device has ended the access. */
     followRows(owner: string, rows: readonly { id?: string }[]): void {
       if (ended?.owner !== owner) return;
       const isListed = rows.some(({ id }) => id === ended?.group);
@@ -55,7 +57,7 @@ export function createGroupThreadAccess({ app, access, closeConversation, openCh
       ended.isOver ||= !isListed;
     },
 
-    /** True when the blank screen of a group has given way to its conversation. */
+    /** Opens the conversation again if its group is back. Returns whether it did. */
     async reopen(): Promise<boolean> {
       if (!ended?.isBack) return false;
       const { owner, group, history } = ended;

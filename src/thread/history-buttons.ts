@@ -3,7 +3,7 @@ import type { ChatMessage, ThreadWindow } from "../model/chat-records";
 import { holdLowerEdge } from "./chat-viewport";
 import { historyOf } from "./shown-history";
 
-/** The buttons above the history: which way there is more to read. */
+/** The buttons that load older and newer messages. */
 
 function showOnly(thread: OpenThread, wanted: Record<string, boolean>): void {
   const changed = Object.entries(wanted).filter(([id, isShown]) => thread.part(id).hidden === isShown);
@@ -13,10 +13,10 @@ function showOnly(thread: OpenThread, wanted: Record<string, boolean>): void {
   });
 }
 
-/** When the newest message was written that has been in view, here or on another device. */
+/** The time of the newest message that the user has seen, here or on another device. */
 const seen = byOpening(({ atOpening }) => ({ until: atOpening.read_at ?? 0 }));
 
-/** Somebody has written something that nobody has looked at yet, and it lies below the view. */
+/** Whether there is a message from somebody else below the view that the user hasn't seen yet. */
 function hasNewsBelow(thread: OpenThread, messages: readonly ChatMessage[]): boolean {
   const newest = messages.findLast(({ sender, deleted }) => sender !== thread.owner && !deleted);
   if (!newest || newest.created <= seen(thread).until) return false;
@@ -49,7 +49,7 @@ export function showPlainButton(thread: OpenThread): void {
 
 export function markBusy(thread: OpenThread, busy: boolean): void {
   for (const button of thread.pane.querySelectorAll<HTMLButtonElement>(".history-tools button")) {
-    // every poll comes by here: what has not changed isn't written
+    // skips unchanged buttons, because this runs with every poll
     if (button.disabled === busy) continue;
     button.disabled = busy;
     button.ariaBusy = String(busy);

@@ -21,28 +21,28 @@ const isCalm = () => matchMedia("(prefers-reduced-motion: reduce)").matches;
 export function createMessageJump({ app, search, window, loadOlder }: MessageJumpOptions) {
   const tickets = createTickets();
 
-  const find = (thread: OpenThread, id: string): HTMLElement | null =>
+  const findRow = (thread: OpenThread, id: string): HTMLElement | null =>
     thread.part("messages").querySelector<HTMLElement>(`[data-message-id="${CSS.escape(id)}"]`);
 
-  /** Plain pages have no way to a message but through all the newer ones. */
+  /** Looks for a message in plain pages, which can only be read from the newest backwards. */
   async function searchOlder(thread: OpenThread, id: string, isCurrent: () => boolean): Promise<HTMLElement | null> {
     const history = historyOf(thread);
     const { nextCursor } = history.plain;
     if (!nextCursor) return null;
     let pages = 0;
-    async function read() {
+    async function readOlder() {
       await loadOlder(thread);
       pages += 1;
       return isCurrent() ? history.plain : null;
     }
-    for await (const _page of historyPages(read, nextCursor)) {
-      const row = find(thread, id);
+    for await (const _page of historyPages(readOlder, nextCursor)) {
+      const row = findRow(thread, id);
       if (row || pages >= pagesPerJump) return row;
     }
     return null;
   }
 
-  function show(row: HTMLElement): void {
+  function highlight(row: HTMLElement): void {
     row.scrollIntoView({ behavior: isCalm() ? "instant" : "smooth", block: "center" });
     const found = getComputedStyle(row).getPropertyValue("--found") || "#fff1a8";
     row.animate([{ backgroundColor: found }, {}], 1800);
@@ -52,18 +52,18 @@ export function createMessageJump({ app, search, window, loadOlder }: MessageJum
     if (!thread.isOpen()) return;
     const ticket = tickets.take();
     const isCurrent = () => ticket.isCurrent() && thread.isOpen();
-    // a search that ends here would first show the place where somebody was reading before
+    // without this, the end of a search would first show the last reading place
     await window.beginWith(thread, id, () => search.leave(thread));
     if (!isCurrent()) return;
     const history = historyOf(thread);
-    let row = find(thread, id);
+    let row = findRow(thread, id);
     if (!row && history.session) {
       const isLoaded = await history.session.goAround(id);
       if (!isCurrent()) return;
-      row = find(thread, id);
+      row = findRow(thread, id);
       if (!isLoaded || !row) {
         app.notice("Исходное сообщение сейчас недоступно.");
-        // a search that has ended leaves no page to stay on
+        // after a search there is no page to return to, so this opens the last reading place
         if (!history.session.snapshot()) await history.session.open();
         return;
       }
@@ -73,7 +73,7 @@ export function createMessageJump({ app, search, window, loadOlder }: MessageJum
       row = await searchOlder(thread, id, isCurrent);
       if (!isCurrent()) return;
     }
-    if (row) return show(row);
+    if (row) return highlight(row);
     app.notice(
       history.plain.nextCursor
         ? "Загружена часть истории. Нажмите на цитату ещё раз для продолжения."

@@ -12,11 +12,11 @@ import { visibleThreadReadAt } from "./thread-visible-receipts";
 export interface PageFollowUpOptions {
   app: App;
   receipts: { observe(page: ThreadPage, at: ReceiptContext): void };
-  /** The queue forgets a sent message when it finds it in the page that the device keeps there. */
+  /** Lets the queue forget sent messages that are in the saved page at this path. */
   reconcile: (owner: string, historyPath?: string) => Promise<unknown>;
   reconcilePendingSend: (thread: OpenThread, page: ThreadPage) => Promise<void>;
   refreshQueued: (thread: OpenThread) => Promise<void>;
-  /** What was written here in another window may have gone out with this page. */
+  /** Takes over the draft of another window, which may have been sent. */
   followDraft: (thread: OpenThread) => Promise<void>;
   cards: Pick<CardsFollowing, "pageCame">;
   getRow: (thread: OpenThread) => InboxRow | undefined;
@@ -25,17 +25,20 @@ export interface PageFollowUpOptions {
 
 const dayMs = 86_400_000;
 
-/** What a fresh page of the open conversation means for everything round it. */
+/** Updates everything around the messages after a page has been loaded: status, cards, queue, draft and receipts. */
 export function createPageFollowUp(options: PageFollowUpOptions) {
   const { app, receipts, reconcile, reconcilePendingSend, refreshQueued, getRow, renderChatList } = options;
 
-  /** The messages that the last refresh has left, and how many refreshes have found them so. */
+  /** The messages after the last refresh, and the number of refreshes since they have changed. */
   const followed = byOpening((): { messages: readonly ChatMessage[] | null; quietly: number } => ({
     messages: null,
     quietly: 0,
   }));
 
-  /** The queue tells by itself what it does here. Another window's is looked at less often while the page stays as it is. */
+  /**
+   * Whether to look for changes by other windows. While the messages stay the same, every tenth refresh is enough,
+   * because the queue itself reports the changes of this window.
+   */
   function mayHaveMoved(thread: OpenThread): boolean {
     const { messages } = app.state;
     const last = followed(thread);
@@ -54,12 +57,12 @@ export function createPageFollowUp(options: PageFollowUpOptions) {
     if (banner.textContent !== text) banner.textContent = text;
   }
 
-  /** Tells the server how far somebody has really read. */
+  /** Tells the server up to which message the user has read. */
   async function acknowledgePlace(thread: OpenThread, page: ThreadPage, isCurrent: () => boolean): Promise<void> {
     const { owner, address } = thread;
     const { messages } = app.state;
     const known = getRow(thread)?.read_at ?? 0;
-    // nothing newer is on the page: no need to measure what is in view
+    // without newer messages, the slow measuring of rows isn't needed
     if (!messages.some((message) => message.created > known)) return;
     const seen = visibleThreadReadAt({ element: thread.part("messages"), messages, searching: isElsewhere(thread) });
     if (seen <= known) return;
@@ -83,13 +86,13 @@ export function createPageFollowUp(options: PageFollowUpOptions) {
       if (isCurrent()) app.notice("Подтверждение отправки пока не сохранено на устройстве");
     });
     if (isWorthIt) {
-      // tried again with the next page
+      // if this fails, the next page tries again
       await reconcile(owner, page.localHistoryPath).catch(unheard);
       if (!isCurrent()) return;
       await refreshQueued(thread);
       await options.followDraft(thread);
       if (!isCurrent()) return;
-      // looks at what is in view, which costs little once the page is painted; scrolling and focus look again
+      // last, because it measures the rows in view, which is cheap only after the page is painted
       receipts.observe(page, { owner, ...address });
     }
     await acknowledgePlace(thread, page, isCurrent);

@@ -12,7 +12,7 @@ export interface ReadingPlaceOptions {
   onError: (error: unknown) => void;
 }
 
-/** Another window has stored a newer place. */
+/** Whether the error says that another window has stored a newer place. */
 export const isConflict = (error: unknown) => isRecord(error) && error.code === "THREAD_VIEW_CONFLICT";
 
 /**
@@ -35,7 +35,7 @@ export function createReadingPlace({ owner, target, bookmarks, isAlive, onError 
     }
   }
 
-  async function write(position: ThreadReadingPosition, epoch: number): Promise<boolean> {
+  async function writePlace(position: ThreadReadingPosition, epoch: number): Promise<boolean> {
     try {
       record = await bookmarks.save(owner, target, position, record?.token ?? null, epoch);
       return isAlive();
@@ -49,7 +49,7 @@ export function createReadingPlace({ owner, target, bookmarks, isAlive, onError 
   }
 
   return {
-    /** Without a record that could be read nothing is ever written. */
+    /** Whether the stored place could be read. Until then it must not be overwritten. */
     get isKnown() {
       return record !== null;
     },
@@ -59,13 +59,13 @@ export function createReadingPlace({ owner, target, bookmarks, isAlive, onError 
       return record.value;
     },
     async save(position: ThreadReadingPosition): Promise<boolean> {
-      // who leaves has often stopped scrolling long before
+      // the place is often saved already, when the user stopped scrolling
       if (sameData(position, record?.value)) return isAlive();
       const epoch = record?.epoch;
       const before = conflicts;
       return inTurn(async () => {
         if (epoch === undefined || record?.epoch !== epoch || conflicts !== before || !isAlive()) return false;
-        return write(position, epoch);
+        return writePlace(position, epoch);
       });
     },
   };

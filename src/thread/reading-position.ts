@@ -19,7 +19,7 @@ export interface ReadingAnchor {
 export interface ChatViewport {
   top: number;
   atBottom: boolean;
-  /** At the bottom: how far the end lies below the view. Never stored. */
+  /** The distance from the lower edge of the view to the end, for a place at the bottom. Never stored. */
   toEnd?: number;
   /** The first rows in view, at most 3. */
   anchors: ReadingAnchor[];
@@ -31,7 +31,7 @@ export interface ThreadReadingPosition extends ChatViewport {
 
 export const latestPage: ThreadPageRequest = { mode: "latest", value: "" };
 
-/** Text that can name a message or a conversation in a stored record. */
+/** Whether the value can be the id of a message or a conversation in a stored record. */
 export const isPlainId = (value: unknown): value is string =>
   typeof value === "string" && value.length > 0 && value.length <= 100 && !/[\u0000-\u001f\u007f]/.test(value);
 
@@ -86,7 +86,7 @@ function readRequest(value: unknown): ThreadPageRequest {
   }
 }
 
-/** A checked copy; what is damaged is refused with a sentence. */
+/** Returns a checked copy; fails with a text for the user if the value is damaged. */
 export function readPosition(value: unknown): ThreadReadingPosition {
   if (
     !isRecord(value) ||

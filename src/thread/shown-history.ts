@@ -4,28 +4,30 @@ import type { ChatMessage, ThreadPage } from "../model/chat-records";
 import type { QueuedMessageRow } from "../outbox/message-queue-view";
 import type { ThreadHistorySession } from "./thread-history-session";
 
-/** What somebody looks for in a conversation. */
+/** What the user searches for in a conversation. Without a search, the text is empty. */
 export interface ThreadSearchWish {
   readonly search: string;
   readonly starredOnly: boolean;
 }
 
-/** A part of the history is shown, whatever lies between: words, a day, the starred messages. */
+/** Whether there is a search, so that only matching messages are shown. */
 export const isSearch = ({ search, starredOnly }: ThreadSearchWish): boolean => search !== "" || starredOnly;
 
 export const isSameWish = (one: ThreadSearchWish, other: ThreadSearchWish): boolean =>
   one.search === other.search && one.starredOnly === other.starredOnly;
 
-/** Plain paging of one search: the newest page, and the older ones that a button has added. */
+/**
+ * The pages of a search, or of a server that knows no pages around a place: the newest one, and older ones on request.
+ */
 export interface PlainHistory extends ThreadSearchWish {
   older: ChatMessage[];
   nextCursor: string | null;
-  /** Older pages were added: the cursor is theirs. */
+  /** Whether older pages were added. The cursor then belongs to the oldest one. */
   loaded: boolean;
   busy: boolean;
-  /** Its first page was drawn. */
+  /** Whether the first page was drawn. */
   drawn: boolean;
-  /** The whole history is gone through for it, or has been: no refresh begins that again. */
+  /** Whether the whole history is being searched or was searched. A refresh doesn't repeat that. */
   collected: boolean;
 }
 
@@ -40,42 +42,45 @@ export const createPlainHistory = ({ search, starredOnly }: ThreadSearchWish): P
   collected: false,
 });
 
-/** The whole history is being gone through, and what is shown is only what was found so far. */
+/** Whether the whole history is still being searched, so that more messages may be found. */
 export const isCollecting = ({ collected, drawn }: PlainHistory): boolean => collected && !drawn;
 
-/** A change made by hand that the history may not show yet. */
+/** A change by the user that the loaded messages may not contain yet. */
 export interface PendingChange {
-  /** Of the message. */
+  /** The id of the message. */
   id: string;
   change: MessageChange;
-  /** The server has done it: a page that is asked for now brings it along. */
+  /** Whether the server has made the change. Pages that are requested from now on contain it. */
   isConfirmed: boolean;
 }
 
-/** What an opened conversation shows. Its rows are made from this record alone, so whoever loads or sends writes here. */
+/**
+ * Everything that the open conversation shows. Loading and sending write into this record, and the rows are made from
+ * it alone.
+ */
 export interface ShownHistory {
   wish: ThreadSearchWish;
-  /** Holds the page around the reading place; none during a search and with plain pages. */
+  /** Loads the page around the reading place. Null during a search and with plain pages. */
   session: ThreadHistorySession | null;
-  /** The page of the session. It stays through a search, which the same place follows. */
+  /** The last page of a session. It stays during a search. */
   page: ThreadPage | null;
-  /** The server gives no pages around a place: plain ones until the next opening. */
+  /** Whether the server knows no pages around a place, so that plain ones are used until the next opening. */
   plainOnly: boolean;
   plain: PlainHistory;
 
-  /** The messages as the server gave them. */
+  /** The loaded messages, as the server gave them. */
   loaded: ChatMessage[];
-  /** What was done to them here. */
+  /** The user's changes to them. */
   changes: readonly PendingChange[];
-  /** Messages that wait on this device. */
+  /** Messages that wait in the queue of this device. */
   queued: readonly QueuedMessageRow[];
-  /** Messages that the queue is just taking. */
+  /** Messages that the queue is still storing. */
   leaving: readonly QueuedMessageRow[];
-  /** Files sent from here, by message: they are shown from where they are, and not fetched back. */
+  /** Local addresses of files that were sent from this page, by message, so that they need not be downloaded. */
   readonly files: Map<string, string>;
 }
 
-/** What is on the screen says nothing of how far somebody has read. */
+/** Whether the screen shows search results or an unfinished page, so that messages in view don't count as read. */
 export function isElsewhere(thread: OpenThread): boolean {
   const { wish, session } = historyOf(thread);
   return isSearch(wish) || session?.canAcknowledge() === false;

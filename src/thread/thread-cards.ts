@@ -5,18 +5,20 @@ import type { CardRevisions } from "../model/chat-records";
 
 /** Polls, events and live places, which stand in the messages that announce them. */
 export interface ThreadCards {
-  /** The page has rows again, or news of the cards: null when the conversation has none. */
+  /**
+   * Draws the cards into the rows, and reads those that have changed. `revisions` is null if the conversation has none.
+   */
   follow(thread: OpenThread, revisions: CardRevisions | null): void;
 }
 
-/** Asks for the cards of a conversation that has some. Without their code it is tried again with the next page. */
+/** Loads the code for cards with the first conversation that has some. If that fails, the next page tries again. */
 export function createCardsFollowing(load: () => Promise<ThreadCards>) {
-  /** As the newest page of each opening tells them. */
+  /** The revisions of the cards on the newest page, by opening. */
   const newest = new WeakMap<OpenThread, CardRevisions>();
   let cards: ThreadCards | undefined;
   let loading: Promise<unknown> | undefined;
 
-  /** The messages were drawn: their cards belong into the rows. */
+  /** Adds the cards after the messages were drawn. */
   function drawn(thread: OpenThread): void {
     const revisions = newest.get(thread) ?? null;
     cards?.follow(thread, revisions);
@@ -35,7 +37,7 @@ export function createCardsFollowing(load: () => Promise<ThreadCards>) {
   return {
     drawn,
 
-    /** A page has come, which tells how new the cards are. */
+    /** Updates the cards after a page was loaded, which contains their revisions. */
     pageCame(thread: OpenThread, revisions: CardRevisions | undefined): void {
       if (revisions) newest.set(thread, revisions);
       else newest.delete(thread);

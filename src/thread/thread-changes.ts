@@ -5,7 +5,7 @@ import type { MessageChange } from "../messages/message-changes";
 import type { ChatMessage, ThreadPage } from "../model/chat-records";
 import { historyOf, type PendingChange, type ShownHistory } from "./shown-history";
 
-/** The messages as they are after all that was done to them here. */
+/** Applies the user's changes to the messages. */
 export function withChanges(messages: ChatMessage[], changes: readonly PendingChange[]): ChatMessage[] {
   return changes.reduce(
     (list, { id, change }) => list.flatMap((message) => (message.id === id ? (change(message) ?? []) : message)),
@@ -13,7 +13,10 @@ export function withChanges(messages: ChatMessage[], changes: readonly PendingCh
   );
 }
 
-/** Forgets the changes that were confirmed before this page was asked for. A copy from the device may be older still. */
+/**
+ * Forgets changes that were confirmed before this page was requested. A saved page may be older, so it must contain the
+ * change.
+ */
 export function settleChanges(history: ShownHistory, confirmed: readonly PendingChange[], page: ThreadPage): void {
   const isShown = ({ id, change }: PendingChange) =>
     page.messages.every((message) => message.id !== id || change(message) === message);
@@ -26,11 +29,11 @@ export interface ThreadChangesOptions {
   refresh: (thread: OpenThread) => Promise<void>;
 }
 
-/** A slow line keeps nobody waiting: a change is shown at once, and taken back when the server refuses it. */
+/** Shows the user's changes at once, and takes them back if the server refuses them. */
 export function createThreadChanges({ draw, refresh }: ThreadChangesOptions) {
   const inTurn = createChain();
 
-  function show(thread: OpenThread, changes: readonly PendingChange[]): void {
+  function showChanges(thread: OpenThread, changes: readonly PendingChange[]): void {
     historyOf(thread).changes = changes;
     if (thread.isOpen()) draw(thread);
   }
@@ -44,21 +47,21 @@ export function createThreadChanges({ draw, refresh }: ThreadChangesOptions) {
   ): Promise<void> => {
     const history = historyOf(thread);
     const pending = ids.map((id): PendingChange => ({ id, change, isConfirmed: false }));
-    show(thread, [...history.changes, ...pending]);
+    showChanges(thread, [...history.changes, ...pending]);
     try {
       await inTurn(save);
     } catch (error) {
-      show(
+      showChanges(
         thread,
         history.changes.filter((one) => !pending.includes(one)),
       );
       throw error;
     }
     for (const one of pending) one.isConfirmed = true;
-    // pages that a button has added are not read again
+    // older pages of a search are not loaded again, so they keep the change
     history.loaded = withChanges(history.loaded, pending);
     history.plain.older = withChanges(history.plain.older, pending);
-    // a failure here is the next poll's business
+    // if this fails, the next poll refreshes the conversation
     refresh(thread).catch(unheard);
   };
 }

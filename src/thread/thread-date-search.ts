@@ -4,12 +4,12 @@ import type { ChatMessage, ThreadPage } from "../model/chat-records";
 import type { ThreadSearchWish } from "./shown-history";
 import { compareMessage } from "./thread-history";
 
-/** What a search text means in a conversation: a day written as 05.01.2026, or words. */
+/** Searches a conversation for words, or for a day that is written as 05.01.2026. */
 
 export interface DateRange {
   /** Local midnight, in ms. */
   start: number;
-  /** The next one. */
+  /** Local midnight of the next day. */
   end: number;
 }
 
@@ -25,7 +25,7 @@ export function threadDateRange(text: string): DateRange | null {
   return { start: start.getTime(), end: end.getTime() };
 }
 
-/** What the server is asked for. It knows no days: for those the device looks through the history itself. */
+/** The search text for the server; empty for a day, which the server can't search for. */
 export const threadServerQuery = (text: string): string => (threadDateRange(text) ? "" : text);
 
 export function threadSearchMatch({ created, body }: Pick<ChatMessage, "created" | "body">, text: string): boolean {
@@ -34,7 +34,7 @@ export function threadSearchMatch({ created, body }: Pick<ChatMessage, "created"
   return body.toLowerCase().includes(text.toLowerCase());
 }
 
-/** The server can't answer it with one page of matches. */
+/** Whether the page has to search the whole history itself, because the server can't search for this. */
 export const needsWholeHistory = ({ search, starredOnly }: ThreadSearchWish): boolean =>
   starredOnly || threadDateRange(search) !== null;
 
@@ -47,14 +47,14 @@ export interface ThreadDateOptions {
   /** The page before a cursor. */
   fetchPage: (before: string) => Promise<ThreadPage>;
   isCurrent: () => boolean;
-  /** There are more of them. */
+  /** Called with all matches so far, whenever there are new ones. */
   onFound?: (messages: ChatMessage[]) => void;
-  /** All since then has been looked at, and the search goes on. */
+  /** Called while the search goes on, with the time of the oldest message that was checked. */
   onReached?: (created: number) => void;
   maxPages?: number;
 }
 
-/** The messages of a day, or the starred ones, as one page; null when nobody waits for them any more. */
+/** Collects the messages of a day, or the starred ones, as one page; null if they are no longer wanted. */
 export async function collectThreadDate({
   initial,
   query,
@@ -71,7 +71,7 @@ export async function collectThreadDate({
   let nextCursor: string | null = null;
   const messages = () => [...found.values()].sort(compareMessage);
 
-  async function read(before?: string): Promise<ThreadPage | null> {
+  async function readPage(before?: string): Promise<ThreadPage | null> {
     if (before === undefined) return initial;
     return fetchPage(before).catch((error: unknown) => {
       if (statusOf(error) === 401 || statusOf(error) === 403) throw error;
@@ -79,11 +79,11 @@ export async function collectThreadDate({
     });
   }
 
-  for await (const { page, next, isLost } of historyPages(read)) {
+  for await (const { page, next, isLost } of historyPages(readPage)) {
     if (!isCurrent()) return null;
     result.dateSearchPages += 1;
     result.dateSearchOffline ||= page.offlineCache === true || page.offlineSearch === true;
-    // few are looked for, and the way to them may be long: the others are not kept
+    // keeps only the matches, because the history may be long
     const matches = page.messages.filter(
       (message) => (!starredOnly || (message.favorite && !message.deleted)) && threadSearchMatch(message, query),
     );

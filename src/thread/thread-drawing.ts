@@ -11,37 +11,36 @@ import type { SelectionMode } from "../messages/selection-mode";
 import type { ThreadRow } from "../messages/shown-message";
 import { unnamedAttachment } from "../model/attachment-names";
 import type { ChatMessage } from "../model/chat-records";
-import { callsOnPage } from "./calls-on-page";
 import { captureChatViewport, restoreChatViewport } from "./chat-viewport";
 import { historyOf, isCollecting, isSearch } from "./shown-history";
 import type { CardsFollowing } from "./thread-cards";
 import { withChanges } from "./thread-changes";
 import { threadSearchMatch } from "./thread-date-search";
-import { threadRows } from "./thread-rows";
+import { callsOnPage, threadRows } from "./thread-rows";
 
 export interface ThreadDrawingOptions extends Pick<ArticleContext, "queuedControls" | "queuedMedia"> {
   app: App;
   cards: Pick<CardsFollowing, "drawn">;
-  /** Draws what shows a part of the history elsewhere. */
+  /** Draws the message that is being answered, above the composer. */
   drawReply: (thread: OpenThread) => void;
-  /** Makes these the messages that the page knows of the conversation. */
+  /** Sets the messages that the whole page can read. */
   publish: (messages: ChatMessage[]) => void;
-  /** What was missed of the calls; comes behind the chat list. */
+  /** The missed calls. Their code is loaded after the chat list. */
   getMissedCalls?: () => Pick<MissedCalls, "inConversation"> | undefined;
-  /** Comes with the first message that is picked. */
+  /** The code for selecting messages, loaded when the first one is selected. */
   getSelection: () => SelectionMode | undefined;
 }
 
 export interface DrawOptions {
-  /** What the history gives now. */
+  /** Newly loaded messages, which replace the ones before. */
   loaded?: ChatMessage[];
-  /** Rows in view stay where they are. False: the caller puts the view somewhere itself. */
+  /** Whether the rows in view stay in place; false if the caller scrolls itself. */
   keepPlace?: boolean;
 }
 
 const isCard = (row: ThreadRow | MissedCallCard): row is MissedCallCard => "kind" in row;
 
-/** Draws the history of the open conversation from what is known of it. */
+/** Draws the messages of the open conversation. */
 export function createThreadDrawing({
   app: { state },
   publish,
@@ -56,7 +55,7 @@ export function createThreadDrawing({
     html`<button type="button" data-message-menu="${id}" dir="auto"><span class="glyph">⚑ </span>${cutText(body, 90) || unnamedAttachment}</button>`;
 
   return (thread: OpenThread, { loaded, keepPlace = true }: DrawOptions = {}): void => {
-    // another conversation may stand in the same place by now
+    // another conversation may be in the same element by now
     if (!thread.isOpen()) return;
     const { owner, address } = thread;
     const history = historyOf(thread);
@@ -79,7 +78,7 @@ export function createThreadDrawing({
       return { row, goesOn: above !== undefined && !isCard(above) && above.sender === row.sender, isFound, isPicking };
     });
     const context = { owner, address, files: history.files, queuedControls, queuedMedia };
-    // a screen reader tells what is added to the page, not a whole page that takes its place, nor a box in each row
+    // screen readers announce new messages, but not a new page or the checkboxes of a selection
     const latest = list.lastElementChild?.getAttribute("data-message-id");
     list.ariaLive = !isPicking && rows.some(({ id }) => id === latest) ? "polite" : "off";
 
@@ -89,7 +88,7 @@ export function createThreadDrawing({
       "data-message-id",
       ({ row }) => row.id,
       (bubble) => ("goesOn" in bubble ? messageArticle(bubble, context) : missedCallCardHtml(bubble.row)),
-      // a message that did not change comes as the same record
+      // unchanged messages keep their record, so comparing references is enough
       (drawn, bubble) =>
         "goesOn" in drawn &&
         "goesOn" in bubble &&
@@ -112,7 +111,7 @@ export function createThreadDrawing({
       (message) => message.id,
       pinnedButton,
     );
-    // it takes room from the history, or gives it back
+    // before the place is restored, because the toolbar changes the height of the history
     selection?.drawSelectionToolbar(thread);
     if (changed) restoreChatViewport(list, place);
     cards.drawn(thread);

@@ -9,11 +9,11 @@ import { isSamePage, isWindowed, type ShownPage, servedRequest, withAppended } f
 import type { ThreadTarget, ThreadViewStore } from "./thread-view-store";
 
 /**
- * The history of one open conversation: exactly one page that the server gave, and the place in it where somebody reads.
- * Pages are replaced, never joined across a stretch that was not loaded.
+ * Shows the history of an open conversation, one page at a time, and remembers the reading place in it. Pages are
+ * replaced and never joined, so no message between them can be missing unnoticed.
  */
 
-/** After `restoring` the session itself brings the view to its place. */
+/** With `restoring`, the session itself scrolls to the right place afterwards. */
 export type RenderReason = { request: ThreadPageRequest; restoring: true } | { denied: true };
 
 export interface ThreadHistoryOptions {
@@ -21,32 +21,32 @@ export interface ThreadHistoryOptions {
   target: ThreadTarget;
   bookmarks: ThreadViewStore;
   fetchPage: (owner: string, target: ThreadTarget, request: ThreadPageRequest) => Promise<ThreadPage>;
-  /** The conversation is still the one shown. */
+  /** Returns whether this conversation is still shown. */
   current: (owner: string, target: ThreadTarget) => boolean;
-  /** Draws the page; null when this account may not read it any more. */
+  /** Draws the page; null if the account may no longer read the conversation. */
   render: (page: ThreadPage | null, reason: RenderReason) => void | Promise<void>;
   capture: () => ChatViewport;
   restore: (position: ChatViewport, page: ThreadPage) => void;
   onError: (error: unknown) => void;
   onBusy: (busy: boolean) => void;
-  /** The page on the screen is still right; what stands beside its messages may have changed. */
+  /** Called instead of `render` if the messages are the same, since other data of the page may have changed. */
   onMetadata?: (page: ThreadPage) => void | Promise<void>;
 }
 
 interface Load {
   request: ThreadPageRequest;
-  /** Where the view goes; "keep" leaves the rows where they are at that moment. */
+  /** The place to scroll to; "keep" leaves the rows in view where they are. */
   place: ChatViewport | "keep";
-  /** Asked for when the first request gets no answer. */
+  /** The page to request if the first request fails. */
   fallback?: ThreadPageRequest;
-  /** A neighbour of the page shown, which may turn out to be empty. */
+  /** Whether this is the page before or after the shown one. An empty answer then means the end of the history. */
   adjacent?: boolean;
-  /** The page shown stays when this one does not come. */
+  /** Whether the shown page stays usable if this one can't be loaded. */
   preserve?: boolean;
 }
 
 interface Draw {
-  /** The place could be saved before it began. */
+  /** Whether the reading place could be saved before drawing began. */
   savable: boolean;
   done: Promise<boolean>;
 }
@@ -55,7 +55,7 @@ export type ThreadHistorySession = ReturnType<typeof createThreadHistorySession>
 
 const atEnd: ChatViewport = { top: 0, atBottom: true, anchors: [] };
 
-/** The server's word is final: it never reopens older data. */
+/** Whether the server refuses the request. No other page is tried then. */
 const isRefusal = (error: unknown) => statusOf(error) >= 400 && statusOf(error) < 500;
 
 export function createThreadHistorySession(options: ThreadHistoryOptions) {
@@ -64,13 +64,13 @@ export function createThreadHistorySession(options: ThreadHistoryOptions) {
   const tickets = createTickets();
   let stopped = false;
   let shown: ShownPage | null = null;
-  /** The page may be paged from and acknowledged. */
+  /** Whether the shown page is complete: its messages can count as read, and the user can load its neighbours. */
   let ready = false;
-  /** The page is drawn and stands at its place. */
+  /** Whether the page is drawn and scrolled to its place. */
   let settled = false;
   let draw: Draw | null = null;
   let gestures = 0;
-  /** What the network failed to bring while nothing usable is shown. */
+  /** The load that failed while no usable page was shown. The next refresh repeats it. */
   let missed: Load | null = null;
 
   const isAlive = () => !stopped && current(owner, target);
@@ -88,18 +88,18 @@ export function createThreadHistorySession(options: ThreadHistoryOptions) {
     }
   }
 
-  /** The message that the page was asked around is gone: a row in view takes its part, so that the page stays alive. */
+  /** A request around a message in view, to be used after the message of the first request was deleted. */
   function neighbourOf({ mode, value }: ThreadPageRequest): ThreadPageRequest | null {
     if (mode !== "around") return null;
     const anchor = anchorsOnPage(capture()).find(({ id }) => id !== value);
     return anchor ? { mode, value: anchor.id } : null;
   }
 
-  /** Rows that are only on this device, such as waiting messages, are no place that the server knows. */
+  /** The anchors that the server knows, without rows that are only on this device, such as waiting messages. */
   const anchorsOnPage = (view: ChatViewport) =>
     view.anchors.filter(({ id }) => shown?.page.messages.some((message) => message.id === id));
 
-  /** An empty neighbour is the end of the history, never an empty conversation. */
+  /** Notes that the history ends here, because the page in this direction is empty. */
   async function markEnd({ page, request }: ShownPage, direction: ThreadPageRequest["mode"]): Promise<void> {
     const end = direction === "before" ? { beforeCursor: null, atOldest: true } : { afterCursor: null, atNewest: true };
     shown = { page: { ...page, window: { ...page.window, ...end } }, request };
@@ -110,12 +110,12 @@ export function createThreadHistorySession(options: ThreadHistoryOptions) {
     const gesturesBefore = gestures;
     await render(page, { request, restoring: true });
     if (!isCurrent()) return;
-    // whoever scrolls meanwhile knows better where to be
+    // if the user has scrolled meanwhile, the place isn't restored
     if (gestures === gesturesBefore) restore(view, page);
     settled = true;
   }
 
-  async function show(next: ShownPage, view: ChatViewport, isCurrent: () => boolean): Promise<void> {
+  async function showPage(next: ShownPage, view: ChatViewport, isCurrent: () => boolean): Promise<void> {
     const savable = settled;
     ready = false;
     settled = false;
@@ -142,7 +142,7 @@ export function createThreadHistorySession(options: ThreadHistoryOptions) {
     if (wanted.adjacent && shown && page.messages.length === 0) return markEnd(shown, asked.mode);
 
     const next = { page, request: servedRequest(page, asked) };
-    if (wanted.place !== "keep") return show(next, wanted.place, isCurrent);
+    if (wanted.place !== "keep") return showPage(next, wanted.place, isCurrent);
     if (settled && shown && isSamePage(shown, next) && (onMetadata || shown.page.offlineCache === page.offlineCache)) {
       shown = next;
       return onMetadata?.(page);
@@ -150,10 +150,10 @@ export function createThreadHistorySession(options: ThreadHistoryOptions) {
     const view = withAppended(capture(), next.request, shown?.page ?? null, page);
     const anchor = outrunBy(next, view);
     if (anchor) return receive({ ...wanted, request: { mode: "around", value: anchor } }, isCurrent);
-    return show(next, view, isCurrent);
+    return showPage(next, view, isCurrent);
   }
 
-  /** The newest page has moved on and left behind a reader who is further up: his row is the one to ask around. */
+  /** The message to load around if the user reads further up, and the newest page no longer contains that place. */
   function outrunBy({ page, request }: ShownPage, view: ChatViewport): string | undefined {
     if (view.atBottom || request.mode !== "latest") return undefined;
     const [anchor] = anchorsOnPage(view);
@@ -165,7 +165,7 @@ export function createThreadHistorySession(options: ThreadHistoryOptions) {
   async function load(wanted: Load): Promise<boolean> {
     const ticket = tickets.take();
     const isCurrent = () => ticket.isCurrent() && isAlive();
-    // the page on the screen stays usable while its own newer state is on the way
+    // a refresh leaves the shown page usable
     const isQuiet = wanted.place === "keep" && canAcknowledge();
     ready = isQuiet;
     missed = null;
@@ -180,7 +180,7 @@ export function createThreadHistorySession(options: ThreadHistoryOptions) {
       if (statusOf(error) === 401 || statusOf(error) === 403) {
         shown = null;
         settled = false;
-        // only the server's own word is final
+        // if the server itself hasn't confirmed the refusal, the next refresh tries again
         if (error instanceof ApiError && error.code === unconfirmedAccess) missed = wanted;
         await render(null, { denied: true });
       } else if (wanted.preserve && settled && shown) ready = true;
@@ -208,7 +208,7 @@ export function createThreadHistorySession(options: ThreadHistoryOptions) {
   return {
     canAcknowledge,
 
-    /** Shows the page where reading stopped, or the one of a message that somebody wants to see. */
+    /** Shows the page with the last reading place, or the one with the message `wanted`. */
     async open(wanted: string | null = null): Promise<boolean> {
       const ticket = tickets.take();
       ready = false;
@@ -230,7 +230,7 @@ export function createThreadHistorySession(options: ThreadHistoryOptions) {
     async refresh(): Promise<boolean> {
       if (missed && isAlive()) return load(missed);
       if (!canAcknowledge() || !shown) return false;
-      // Who has read down to the newest message goes on with the newest page: the old one would fill up and stand still.
+      // At the end of the history this loads the newest page, because a page around an older message has limited room.
       const follows = shown.page.window.atNewest && capture().atBottom;
       return load({ request: follows ? latestPage : shown.request, place: "keep", preserve: true });
     },
@@ -242,18 +242,18 @@ export function createThreadHistorySession(options: ThreadHistoryOptions) {
       return isAlive() && load({ request: latestPage, place: atEnd, preserve: true });
     },
 
-    /** Stores the place on the screen; never one of a page that is not settled yet. */
+    /** Saves the reading place, unless the page is still being drawn. */
     async save(): Promise<boolean> {
       if (draw && !(draw.savable && (await draw.done))) return false;
       if (!isAlive() || !settled || !shown || !place.isKnown) return false;
       const view = capture();
       const { page, request } = shown;
-      // the end of an older page is a place like any other
+      // only the end of the newest page is the end of the history
       const atBottom = view.atBottom && page.window.atNewest;
       return place.save({ top: view.top, atBottom, anchors: anchorsOnPage(view), request: { ...request } });
     },
 
-    /** A hand scrolls: the place being restored gives way. */
+    /** Notes that the user scrolls, so that a page that is being drawn doesn't move the view. */
     interact(): void {
       gestures += 1;
     },

@@ -1,6 +1,6 @@
 import type { ChatMessage } from "../model/chat-records";
 
-/** Joins pages of a plain history: oldest first, one copy of each message. */
+/** Joins plain pages: oldest message first, and each message once. */
 
 type Placed = Pick<ChatMessage, "id" | "created" | "expires">;
 
@@ -8,7 +8,10 @@ export function compareMessage(a: Placed, b: Placed): number {
   return a.created - b.created || (a.id < b.id ? -1 : Number(a.id > b.id));
 }
 
-/** A message of `recent` replaces its older copy; what has disappeared meanwhile is left out. */
+/**
+ * Joins two lists. Messages of `recent` replace their older copies; disappearing messages whose time is over are left
+ * out.
+ */
 export function mergeHistory<Message extends Placed>(
   older: readonly Message[],
   recent: readonly Message[],
@@ -20,7 +23,7 @@ export function mergeHistory<Message extends Placed>(
     .sort(compareMessage);
 }
 
-/** What was shown above the newest page stays when that page moves on. */
+/** Keeps the messages that are no longer on the newest page, because newer ones have pushed them out. */
 export function preserveEarlier<Message extends Placed>(
   older: Message[],
   previous: readonly Message[],

@@ -2,7 +2,7 @@ import { sameData } from "../kit/same-data";
 import type { ThreadPage, ThreadWindow } from "../model/chat-records";
 import { type ChatViewport, latestPage, type ThreadPageRequest } from "./reading-position";
 
-/** What can be told from the pages of a windowed history alone. */
+/** Compares pages of a windowed history. */
 
 export type WindowedPage = ThreadPage & { window: ThreadWindow };
 
@@ -11,10 +11,10 @@ export interface ShownPage {
   request: ThreadPageRequest;
 }
 
-/** What the history is drawn from: its cards follow by themselves. */
+/** The part of a page that the messages are drawn from. Cards are updated separately. */
 const drawnPart = ({ page }: ShownPage) => ({ ...page, offlineCache: undefined, cards: undefined });
 
-/** The same question and the same content, whether the answer came from the server or from the device. */
+/** Whether request and content are the same. It doesn't matter if the page came from the server or from the device. */
 export const isSamePage = (one: ShownPage, other: ShownPage): boolean =>
   sameData(one.request, other.request) && sameData(drawnPart(one), drawnPart(other));
 
@@ -24,13 +24,16 @@ export const isWindowed = (page: ThreadPage): page is WindowedPage =>
   page.window !== undefined &&
   page.capabilities?.windowedHistory === 1;
 
-/** The device answered with its saved newest page: later requests ask for what was really served. */
+/**
+ * The request that later refreshes repeat. The device may have answered with its newest page instead of the requested
+ * one.
+ */
 export function servedRequest({ offlineCache, window, messages }: WindowedPage, asked: ThreadPageRequest) {
   const isNewest = offlineCache === true && asked.mode === "around" && window.cachedRequest === "latest";
   return isNewest && messages.some((message) => message.id === asked.value) ? latestPage : asked;
 }
 
-/** New messages came after those that were shown. */
+/** Whether the new page has messages after the last one that was shown. */
 function isAppended(shown: ThreadPage | null, next: ThreadPage): boolean {
   const last = shown?.messages.at(-1);
   const newest = next.messages.at(-1);
@@ -39,7 +42,7 @@ function isAppended(shown: ThreadPage | null, next: ThreadPage): boolean {
   return newest.created > last.created || next.messages.some((message) => message.id === last.id);
 }
 
-/** Whatever grows or changes, a reader at the end keeps his distance to it. New messages take him all the way down. */
+/** Keeps the distance to the end for a user who reads there; new messages scroll the view to the end. */
 export function withAppended(
   view: ChatViewport,
   request: ThreadPageRequest,

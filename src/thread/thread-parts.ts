@@ -46,9 +46,9 @@ export interface ThreadPartsOptions
     Pick<WaitingMessagesOptions, "readQueued">,
     Pick<ChatSettingsOptions, "changeRow"> {
   app: App;
-  /** Takes out of the composer what is on its way already. */
+  /** Removes drafts that the queue is already sending. */
   clearQueuedDrafts: (owner: string, address: ChatAddress) => Promise<void>;
-  /** Polls, events and live places: their code comes with the first conversation that has some. */
+  /** Loads the code for polls, events and live places, with the first conversation that has some. */
   loadCards: () => Promise<ThreadCards>;
   /** Back to the chat list. */
   leave: () => Promise<void>;
@@ -60,8 +60,8 @@ export interface ThreadPartsOptions
 }
 
 /**
- * Puts the parts of a conversation together, in the order in which they need each other, and does nothing else. Each works
- * on the opening that it is given.
+ * Puts together the parts of a conversation, in the order in which they need each other. Each part works on the opening
+ * that is passed to it.
  */
 export function createThreadParts(options: ThreadPartsOptions) {
   const {
@@ -88,7 +88,7 @@ export function createThreadParts(options: ThreadPartsOptions) {
   const pendingSends = createPendingSends({ app, outbox, device, drafts, attachments, sentDraft: stored.sentDraft });
   const waiting = createWaitingMessages({ ...options, draw });
   const threadWindow = createThreadWindow({ app, bookmarks, draw });
-  const follow = createPageFollowUp({
+  const followPage = createPageFollowUp({
     ...options,
     getRow,
     refreshQueued: waiting.refresh,
@@ -100,7 +100,7 @@ export function createThreadParts(options: ThreadPartsOptions) {
     app,
     window: threadWindow,
     draw,
-    follow,
+    follow: followPage,
     onOlderPage: async ({ owner }, page) => {
       await options.reconcile(owner, page.localHistoryPath).catch(unheard);
     },
@@ -136,14 +136,14 @@ export function createThreadParts(options: ThreadPartsOptions) {
       draw,
       refresh: history.refresh,
       reply: replies.begin,
-      // the server has done it already
+      // the server has made the change already, so there is nothing to save
       changeMessages: (thread, ids, done) => change(thread, ids, done, async () => undefined),
       journal: { store: device, epoch: device.offlineEpoch },
     });
     return selection;
   }
 
-  /** Messages are picked, beginning with this one if it is named. */
+  /** Lets the user select messages, beginning with `id` if that is given. */
   async function select(thread: OpenThread, id?: string): Promise<void> {
     const mode = await loadSelection();
     if (thread.isOpen()) mode.select(thread, id);
@@ -174,7 +174,7 @@ export function createThreadParts(options: ThreadPartsOptions) {
     savePlace: threadWindow.savePlace,
     refresh: history.refresh,
     refreshQueued: waiting.refresh,
-    /** Something that stands among the messages has changed. */
+    /** Draws the messages again, unless none have been loaded yet. */
     redraw(thread: OpenThread): void {
       const { page, plain } = historyOf(thread);
       if (page || plain.drawn) draw(thread);
@@ -201,16 +201,16 @@ export function createThreadParts(options: ThreadPartsOptions) {
       await jump(thread, id);
     },
 
-    /** True when the text and the file in the composer are safe on this device. */
+    /** Whether the text and the file in the composer are saved on this device. */
     async isSaved(thread: OpenThread): Promise<boolean> {
       const { saved } = drafts.get(thread);
       const file = attachments.parts?.selected(thread);
       const isSafe = (await saved) && ((await file?.saved) ?? true);
-      // somebody has written on meanwhile
+      // if the user has typed meanwhile, the newer text counts
       return saved === drafts.get(thread).saved ? isSafe : this.isSaved(thread);
     },
 
-    /** Finds what was being written here. */
+    /** Reads the draft of the conversation. */
     async restore(thread: OpenThread, row: InboxRow): Promise<void> {
       try {
         await options.clearQueuedDrafts(thread.owner, thread.address).catch(unheard);
@@ -221,7 +221,7 @@ export function createThreadParts(options: ThreadPartsOptions) {
       }
     },
 
-    /** Draws the screen of the conversation and makes it work. */
+    /** Draws the screen of the conversation, and makes its buttons and fields work. */
     show(thread: OpenThread, row: InboxRow): void {
       fill(thread.pane, chatScreen(row, thread.owner, drafts.get(thread).text));
       applyChannelComposePolicy({ root: thread.pane, chat: row, owner: thread.owner });
@@ -242,7 +242,7 @@ export function createThreadParts(options: ThreadPartsOptions) {
       thread.life.listen(thread.part("messages"), "error", offerUnseenPhoto, { capture: true });
     },
 
-    /** Brings its messages; those round `message`, if somebody has come for that one. */
+    /** Loads messages, files and the queue. The history begins with `message` if that is given. */
     async load(thread: OpenThread, message: string | null): Promise<void> {
       const load = () =>
         Promise.all([

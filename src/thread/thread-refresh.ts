@@ -18,36 +18,38 @@ export interface ThreadRefreshOptions {
   app: App;
   window: ThreadWindowControl;
   draw: DrawThread;
-  /** What a fresh page means for the rest: receipts, the queue, the reading place. */
+  /** Updates everything else after a page was loaded, such as receipts and the queue. */
   follow: (thread: OpenThread, page: ThreadPage, isCurrent: () => boolean) => Promise<void>;
-  /** An older page is on the screen; the device may find sent messages in it. */
+  /** Called with each older page, in which the queue may find sent messages. */
   onOlderPage: (thread: OpenThread, page: ThreadPage) => Promise<void>;
 }
 
-/** Loads the history of the open conversation: around the reading place, or plain pages for a search. */
+/** Loads the messages of the open conversation: a page around the reading place, or plain pages for a search. */
 export function createThreadRefresh({ app, window, draw, follow, onOlderPage }: ThreadRefreshOptions) {
   const { state, api } = app;
 
-  /** Refreshes overlap: one that finishes after a newer one was shown is dropped. */
+  /**
+   * The numbers of the last refresh that was started and shown. Overlapping refreshes that finish too late are dropped.
+   */
   const refreshes = byOpening(() => ({ started: 0, applied: 0 }));
 
-  /** These pages still answer what somebody looks for. */
+  /** Whether these pages still belong to the current search. */
   function isWanted(thread: OpenThread, plain: PlainHistory): boolean {
     const history = historyOf(thread);
     return thread.isOpen() && history.plain === plain && isSameWish(history.wish, plain);
   }
 
-  /** Goes through the whole history for what the server can't search for, and shows it as it is found. */
+  /** Searches the whole history for what the server can't search for, and shows matches as they are found. */
   async function collect(thread: OpenThread, before?: string): Promise<ThreadPage | null> {
     const { owner, address } = thread;
     const { plain, wish, loaded: known } = historyOf(thread);
     const { search, starredOnly } = wish;
     const fetchPage = (cursor?: string) => readPlain(api, thread, threadServerQuery(search), cursor);
     plain.collected = true;
-    // what is here already needs no wait
+    // matches among the loaded messages are shown at once
     draw(thread);
     try {
-      // the server gives the newest page in any case: the rest may lie on the device as it is there
+      // the newest page comes from the server; older messages are read from the device if it has them all
       const reading = before ? null : readPreparedHistory(app, owner, address).catch(orElse(null));
       const initial = await fetchPage(before);
       const [first] = initial.messages;
@@ -89,7 +91,7 @@ export function createThreadRefresh({ app, window, draw, follow, onOlderPage }: 
     return page;
   }
 
-  /** Fails when a plain page does not come; the other way reports in the status line. */
+  /** Loads the newest state. Fails if a plain page can't be loaded; other failures are shown in the status line. */
   async function refresh(thread: OpenThread): Promise<void> {
     if (!thread.isOpen()) return;
     const history = historyOf(thread);
@@ -110,7 +112,7 @@ export function createThreadRefresh({ app, window, draw, follow, onOlderPage }: 
     if (page) markApplied();
     else if (isPlain()) page = await refreshPlain(thread, isCurrent, markApplied);
     if (!isCurrent()) return;
-    // what the history shows by now needs no help any more
+    // draws again if the page contains changes that were pending until now
     if (history.changes !== changes) draw(thread);
     if (page) await follow(thread, page, isCurrent);
   }

@@ -6,7 +6,7 @@ import type { ThreadPageRequest } from "./reading-position";
 import { historyOf, isSearch } from "./shown-history";
 import { settleChanges } from "./thread-changes";
 
-/** The two ways to read a conversation from the server. */
+/** Reads a conversation from the server, by place or by search. */
 
 const isMessage = (row: unknown): boolean => isRecord(row) && typeof row.id === "string";
 
@@ -16,21 +16,21 @@ function readThreadPage(value: unknown): ThreadPage {
   return value;
 }
 
-async function read(api: Api, thread: OpenThread, fields: Record<string, string>): Promise<ThreadPage> {
+async function readPage(api: Api, thread: OpenThread, fields: Record<string, string>): Promise<ThreadPage> {
   const { owner, address } = thread;
   const history = historyOf(thread);
   const confirmed = history.changes.filter((change) => change.isConfirmed);
   const path = `thread?${new URLSearchParams({ ...address, ...fields })}`;
-  // the device's copies may lack what stands on the screen already
+  // for a search, saved copies come second, because they may lack messages that are already on the screen
   const page = readThreadPage(await api(path, undefined, owner, { serverFirst: isSearch(history.wish) }));
   settleChanges(history, confirmed, page);
   return page;
 }
 
-/** One page around a place. */
+/** Reads a page around a place. */
 export const readWindow = (api: Api, thread: OpenThread, { mode, value }: ThreadPageRequest): Promise<ThreadPage> =>
-  read(api, thread, mode === "latest" ? { window: "1" } : { window: "1", [mode]: value });
+  readPage(api, thread, mode === "latest" ? { window: "1" } : { window: "1", [mode]: value });
 
-/** The newest messages that hold the text, or those before a cursor. */
+/** Reads the newest messages that contain the text, or those before a cursor. */
 export const readPlain = (api: Api, thread: OpenThread, q: string, before?: string): Promise<ThreadPage> =>
-  read(api, thread, before === undefined ? { q } : { q, before });
+  readPage(api, thread, before === undefined ? { q } : { q, before });

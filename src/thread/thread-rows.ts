@@ -1,10 +1,11 @@
+import type { MissedCall } from "../calls/missed-call-state";
 import type { ThreadRow } from "../messages/shown-message";
-import type { ChatMessage } from "../model/chat-records";
+import type { ChatMessage, ThreadWindow } from "../model/chat-records";
 import type { QueuedMessageRow } from "../outbox/message-queue-view";
 import type { ShownHistory } from "./shown-history";
 import { threadSearchMatch } from "./thread-date-search";
 
-/** The server's copy of an own message, with what this device knows better. */
+/** Adds local data to the server's copy of the user's own message: a cancellation, or the address of its file. */
 function joinQueued(message: ChatMessage, row: QueuedMessageRow | undefined): ThreadRow {
   if (!row) return message;
   if (row.queueStatus === "cancel_requested" || row.queueStatus === "cancelled") return { ...message, ...row };
@@ -12,7 +13,7 @@ function joinQueued(message: ChatMessage, row: QueuedMessageRow | undefined): Th
   return playsLocal ? { ...message, localUrl: row.localUrl } : message;
 }
 
-/** The bubbles of a conversation: `messages` of the server, with all changes, and those that wait here. */
+/** The rows of a conversation: `messages`, and those that wait on this device. */
 export function threadRows(history: ShownHistory, messages: readonly ChatMessage[], owner: string): ThreadRow[] {
   const { session, queued, leaving } = history;
   const { search, starredOnly } = history.wish;
@@ -23,9 +24,26 @@ export function threadRows(history: ShownHistory, messages: readonly ChatMessage
     waiting.delete(message.id);
     return joinQueued(message, row);
   });
-  // what waits follows the newest page
+  // waiting messages belong after the newest page
   if (session?.snapshot()?.window.atNewest !== false) rows.push(...waiting.values());
   return rows.filter(
     (row) => (!starredOnly || (row.favorite && !row.deleted)) && (!search || threadSearchMatch(row, search)),
   );
+}
+
+type Shown = Pick<ShownHistory, "wish" | "plainOnly" | "plain" | "page" | "loaded">;
+
+/**
+ * The missed calls within the shown part of the history. Otherwise a call of today would appear below messages of
+ * March, and count as seen there.
+ */
+export function callsOnPage(history: Shown, calls: readonly MissedCall[]): MissedCall[] {
+  const { wish, plainOnly, plain, page, loaded } = history;
+  const isPlain = plainOnly || wish.search !== "";
+  if (wish.starredOnly || (!isPlain && !page)) return [];
+  const window: Partial<ThreadWindow> = isPlain ? { atOldest: !plain.nextCursor } : (page?.window ?? {});
+  const { atOldest = true, atNewest = true, previousCreated = (loaded[0]?.created ?? 0) - 1 } = window;
+  const after = atOldest ? Number.NEGATIVE_INFINITY : previousCreated;
+  const until = atNewest ? Number.POSITIVE_INFINITY : (loaded.at(-1)?.created ?? 0);
+  return calls.filter(({ finished }) => finished > after && finished <= until);
 }

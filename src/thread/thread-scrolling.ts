@@ -5,7 +5,7 @@ import { historyOf } from "./shown-history";
 const scrollKeys = new Set(["ArrowUp", "ArrowDown", "PageUp", "PageDown", "Home", "End", " "]);
 const restMs = 180;
 
-/** Follows the hand over the history: where it stops is the place to come back to. */
+/** Saves the reading place whenever the user stops scrolling. */
 export function watchScrolling(thread: OpenThread, onScroll: () => void): void {
   const { life } = thread;
   const history = historyOf(thread);
@@ -14,18 +14,18 @@ export function watchScrolling(thread: OpenThread, onScroll: () => void): void {
   keepLowerEdge(thread, list);
   let pause: ReturnType<typeof setTimeout> | undefined;
   life.own(() => clearTimeout(pause));
-  const follow = () => {
+  const onMove = () => {
     clearTimeout(pause);
     pause = setTimeout(() => history.session?.save(), restMs);
     onScroll();
   };
-  life.listen(list, "scroll", follow, passive);
+  life.listen(list, "scroll", onMove, passive);
   const gesture = () => history.session?.interact();
   life.listen(list, ["wheel", "touchstart", "pointerdown"], gesture, passive);
   life.listen(list, "keydown", (event) => scrollKeys.has(event.key) && gesture(), passive);
 }
 
-/** Keyboard and composer take their room from above: what was last in view stays last in view. */
+/** Keeps the lowest message in view when the keyboard or a growing composer makes the history lower. */
 function keepLowerEdge({ life }: OpenThread, list: HTMLElement): void {
   let edge = 0;
   let isAtEnd = false;
@@ -34,7 +34,7 @@ function keepLowerEdge({ life }: OpenThread, list: HTMLElement): void {
     isAtEnd = list.scrollHeight - edge < 2;
   };
   const restore = () => {
-    // another width also makes other lines, and another height of all that stands above
+    // a new width changes the line breaks, and so the height of all messages above
     if (edge > 0) scrollToPlace(list, isAtEnd ? list.scrollHeight : edge - list.clientHeight);
     remember();
   };
@@ -42,7 +42,7 @@ function keepLowerEdge({ life }: OpenThread, list: HTMLElement): void {
   observer.observe(list);
   life.own(() => observer.disconnect());
   life.listen(list, "scroll", remember, { passive: true });
-  // the buttons of a waiting message unfold below the end
+  // the buttons of a waiting message appear with an animation, which makes the end grow
   life.listen(list, "animationend", () => {
     if (isAtEnd) list.scrollTop = list.scrollHeight;
   });

@@ -20,7 +20,7 @@ function showStar(thread: OpenThread, isOn: boolean): void {
   star.setAttribute("aria-pressed", String(isOn));
 }
 
-/** The search field of a conversation and the star beside it. */
+/** Makes the search field of a conversation and the star beside it work. */
 export function createThreadSearch({ app, draw, history: { refresh }, savePlace, pauseMs = 300 }: ThreadSearchOptions) {
   function bind(thread: OpenThread): void {
     const field = thread.part<HTMLInputElement>("threadSearch");
@@ -29,9 +29,9 @@ export function createThreadSearch({ app, draw, history: { refresh }, savePlace,
     let pause: ReturnType<typeof setTimeout> | undefined;
     thread.life.own(() => clearTimeout(pause));
 
-    async function follow(pauseMs: number): Promise<void> {
+    async function searchSoon(pauseMs: number): Promise<void> {
       const number = ++wishes;
-      // the search takes the place where somebody was reading
+      // the search replaces the messages, so the reading place is saved first
       await savePlace(thread);
       if (!thread.isOpen() || number !== wishes) return;
       historyOf(thread).wish = { search: field.value, starredOnly: star.ariaPressed === "true" };
@@ -44,17 +44,17 @@ export function createThreadSearch({ app, draw, history: { refresh }, savePlace,
       }, pauseMs);
     }
 
-    field.oninput = () => follow(pauseMs);
+    field.oninput = () => searchSoon(pauseMs);
     star.onclick = () => {
       showStar(thread, star.ariaPressed !== "true");
-      return follow(0);
+      return searchSoon(0);
     };
   }
 
   return {
     bind,
 
-    /** Shows the whole conversation again. */
+    /** Ends the search, and shows all messages again. */
     async leave(thread: OpenThread): Promise<void> {
       const history = historyOf(thread);
       if (!isSearch(history.wish)) return;

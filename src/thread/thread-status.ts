@@ -24,14 +24,14 @@ function statusText({ wish, plain }: ShownHistory, page: ThreadPage, found: numb
   return isPageOffline() ? "Сохранённая переписка · без связи" : "";
 }
 
-/** A search on a slow line takes minutes: this tells that it moves. */
+/** Shows how far a search has come, which can take minutes on a slow line. */
 export function showReached(thread: OpenThread, created: number): void {
   thread.part("syncStatus").textContent = `Ищем… Проверено до ${shortDate(created)}`;
 }
 
 /**
- * Says over the history what it is that it shows: `found` messages, some of them from this page. When there is nothing to
- * say, why its own messages don't leave stays there for as long as they wait.
+ * Shows the result of a search or the state of the connection in the line above the messages. `found` is the number of
+ * messages. Otherwise the reason why messages can't be sent stays there, for as long as they wait.
  */
 export function showStatus(thread: OpenThread, page: ThreadPage, found: number): void {
   const line = thread.part("syncStatus");

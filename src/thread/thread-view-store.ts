@@ -6,8 +6,8 @@ import * as offlineStore from "../store/offline-store";
 import { isPlainId, readPosition, type ThreadReadingPosition } from "./reading-position";
 
 /**
- * The reading place of each conversation, on the device. A write names the version that it has seen, so a window that
- * was left behind never puts its old place over a newer one.
+ * Stores the reading place of each conversation on the device. Each write names the version that it replaces, so a
+ * window with an old place can't overwrite a newer one.
  */
 
 export interface ThreadTarget {

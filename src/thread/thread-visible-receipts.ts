@@ -1,7 +1,7 @@
 import { seenRows, type ThreadSight } from "../chats/thread-read-visibility";
 import type { ChatMessage } from "../model/chat-records";
 
-/** The creation time of the newest message in view; 0 when nobody is reading. */
+/** The creation time of the newest message in view; 0 if the user isn't looking at the conversation. */
 export function visibleThreadReadAt({
   messages,
   ...sight

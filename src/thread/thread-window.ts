@@ -22,17 +22,17 @@ export interface ThreadWindowOptions {
 }
 
 interface Opening {
-  /** The message to begin with when the next session opens; null: where reading stopped. */
+  /** The message with which the next session begins; null for the last reading place. */
   wanted: string | null;
-  /** The session looks for news. */
+  /** The running poll of the session. */
   polling: Promise<unknown> | null;
 }
 
-/** The history around the reading place: one page, moved by the buttons above it. */
+/** Shows one page around the reading place. Buttons load the next page in either direction. */
 export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions) {
   const openings = byOpening((): Opening => ({ wanted: null, polling: null }));
 
-  /** What stands on them depends on the page and on the part of it that is in view. */
+  /** Updates the buttons, which depend on the page and on the messages in view. */
   function showButtons(thread: OpenThread): void {
     const { session, page } = historyOf(thread);
     if (session) showWindowButtons(thread, page?.window ?? null, app.state.messages);
@@ -46,7 +46,7 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
     const isCurrent = () => thread.isOpen() && !isSearch(history.wish);
     let pressed: Element | null = null;
 
-    function show(page: ThreadPage | null, restoring: boolean): void {
+    function showPage(page: ThreadPage | null, restoring: boolean): void {
       history.page = page;
       draw(thread, { loaded: page?.messages ?? [], keepPlace: !restoring });
       if (!restoring) showButtons(thread);
@@ -67,24 +67,24 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
       restore(place) {
         restoreChatViewport(list, place);
         showButtons(thread);
-        // a stored place is measured from below the buttons; who reads already is moved by none
+        // the buttons may have moved the history, so a stored place is restored a second time
         if (place.toEnd === undefined) restoreChatViewport(list, place);
       },
-      render: (page, reason) => show(page, "restoring" in reason && reason.restoring),
+      render: (page, reason) => showPage(page, "restoring" in reason && reason.restoring),
       onMetadata(page) {
         history.page = page;
         showButtons(thread);
       },
       onBusy(busy) {
-        // a poll must neither swallow a press nor take the focus from a button
+        // a poll doesn't disable the buttons, because that would ignore a press and take away the focus
         if (!thread.isOpen() || (busy && opening.polling)) return;
         if (busy) pressed = document.activeElement;
         markBusy(thread, busy);
-        // a disabled button has lost the focus, and may be wanted again
+        // returns the focus to the button that was disabled while the page was loading
         if (!busy && document.activeElement === document.body && pressed instanceof HTMLButtonElement) pressed.focus();
       },
       onError(error) {
-        // two windows scroll the same conversation: no concern of the reader
+        // a conflict means that another window has saved its own place, which the user need not know
         if (!thread.isOpen() || history.plainOnly || isConflict(error)) return;
         const status = error instanceof ApiError ? error.status : 0;
         const text =
@@ -97,9 +97,9 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
         if (!isThere && status !== 401 && status !== 403) thread.part("latestMessages").hidden = false;
       },
     });
-    // a wish that comes during a poll needs a page read after it
+    // a refresh that is requested during a poll needs a page that is read afterwards
     const refresh = createRounds(async () => {
-      // it counts as a poll before it begins to load
+      // `polling` must be set before the session begins to load
       const polling = Promise.resolve().then(session.refresh);
       opening.polling = polling;
       return polling.finally(() => {
@@ -112,7 +112,7 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
   return {
     showButtons,
 
-    /** Stores the place where somebody reads; nobody waits long for it. */
+    /** Saves the reading place, without waiting long for it. */
     async savePlace(thread: OpenThread): Promise<void> {
       const history = historyOf(thread);
       const { session } = history;
@@ -124,7 +124,7 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
       });
     },
 
-    /** A history that opens during `work` begins with this message. */
+    /** Runs `work`; a session that opens meanwhile begins with `message`. */
     async beginWith(thread: OpenThread, message: string | null, work: () => Promise<void>): Promise<void> {
       const opening = openings(thread);
       opening.wanted = message;
@@ -135,7 +135,7 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
       }
     },
 
-    /** The page on the screen, fresh; null when there is none that may be acknowledged. */
+    /** Returns the newest state of the shown page; null if its messages can't count as read yet. */
     async refresh(thread: OpenThread): Promise<ThreadPage | null> {
       const history = historyOf(thread);
       const session = history.session ?? startSession(thread);
@@ -149,12 +149,12 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
     },
 
     async move(thread: OpenThread, direction: "before" | "after"): Promise<void> {
-      // the session moves from a page that has come to rest
+      // the session can move only from a page that isn't being loaded
       await openings(thread).polling;
       await historyOf(thread).session?.move(direction);
     },
 
-    /** Brings the end of the conversation into view. */
+    /** Scrolls to the end of the conversation, and loads the newest page if necessary. */
     showNewest(thread: OpenThread): void {
       const { session } = historyOf(thread);
       const list = thread.part("messages");

@@ -10,7 +10,7 @@ import { historyOf } from "./shown-history";
 
 export interface WaitingMessagesOptions {
   app: App;
-  /** The messages of this conversation that wait on the device. `files`: where the page has some of theirs. */
+  /** Reads the messages of a conversation that wait on the device. `files` are local addresses by message. */
   readQueued: (
     conversation: { owner: string; address: ChatAddress; files: ReadonlyMap<string, string> },
     messages: readonly ChatMessage[],
@@ -18,12 +18,12 @@ export interface WaitingMessagesOptions {
   draw: (thread: OpenThread) => void;
 }
 
-/** What the server doesn't have yet stands in the conversation from the press on the button. */
+/** Shows messages that the server doesn't have yet, from the moment in which the user sends them. */
 export function createWaitingMessages({ app, readQueued, draw }: WaitingMessagesOptions) {
   const reads = createTickets();
 
   return {
-    /** Shows what the queue holds now. */
+    /** Reads the queue, and shows its messages. */
     async refresh(thread: OpenThread): Promise<void> {
       if (!thread.isOpen()) return;
       const { owner, address } = thread;
@@ -37,12 +37,12 @@ export function createWaitingMessages({ app, readQueued, draw }: WaitingMessages
       draw(thread);
     },
 
-    /** Shows a message while the queue takes it. Answers how to take it out again. */
+    /** Shows a message while the queue is storing it. Returns a function that hides it again. */
     showLeaving(thread: OpenThread, row: QueuedMessageRow, queued: Promise<unknown>): () => void {
       const history = historyOf(thread);
       history.leaving = [...history.leaving, row];
       if (row.localUrl) history.files.set(row.id, row.localUrl);
-      // the file stands in the composer again
+      // after a refusal the file returns to the composer
       queued.catch(() => history.files.delete(row.id)).catch(unheard);
       draw(thread);
       return () => {

@@ -2,8 +2,8 @@ import { expect, test } from "vitest";
 import type { MissedCall } from "../calls/missed-call-state";
 import { chatMessage } from "../chats/chat-testing";
 import type { ThreadPage } from "../model/chat-records";
-import { callsOnPage } from "./calls-on-page";
 import { createPlainHistory, everything } from "./shown-history";
+import { callsOnPage } from "./thread-rows";
 
 const loaded = [chatMessage({ id: "a", created: 10 }), chatMessage({ id: "b", created: 20 })];
 const call = (id: string, finished: number): MissedCall => ({
