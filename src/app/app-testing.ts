@@ -1,6 +1,6 @@
 import type { App, State } from "./app";
 
-/** Somebody looks at his chats. */
+/** The state of a signed-in user who looks at the chat list. */
 export const testState = (account: string, more: Partial<State> = {}): State => ({
   me: { id: account, profile: null },
   route: "chats",
@@ -12,7 +12,7 @@ export const testState = (account: string, more: Partial<State> = {}): State => 
   ...more,
 });
 
-/** The app as a single screen sees it in a test: what the test doesn't give answers nothing. */
+/** An `App` for the test of one screen. Services that the test doesn't pass do nothing. */
 export function testApp({ state = {} as State, ...given }: Partial<App>): App {
   return {
     state,

@@ -3,7 +3,7 @@ import type { Ticket } from "../kit/ticket";
 import type { ChatMessage, InboxRow } from "../model/chat-records";
 import type { MessageQueue } from "../outbox/message-queue";
 
-/** The own profile as GET /api/me gives it: lists are JSON text. */
+/** The user's own profile as GET /api/me returns it: lists are JSON text. */
 export interface OwnProfile {
   name: string;
   role: string;
@@ -28,13 +28,13 @@ export interface CurrentAccount {
   profile: OwnProfile | null;
 }
 
-/** What the whole page knows of itself. A variable that belongs to one section is a field of that section. */
+/** The state that all sections share. A variable that only one section uses belongs to that section. */
 export interface State {
   me: CurrentAccount | null;
   route: string;
   /** Id of the open conversation, a row of `chats`. */
   chat: string | null;
-  /** Id of the forum that stands on the screen, on the route "groups". */
+  /** Id of the open forum, on the route "groups". */
   group: string | null;
   chats: InboxRow[];
   messages: ChatMessage[];
@@ -43,8 +43,9 @@ export interface State {
 }
 
 /**
- * Reads /api/ plus path without a body, else posts the body as JSON. Who asks again gets the very same object while the
- * answer is the same: compare it, and never change it in place. What `outlivesPage` arrives although the page goes away now.
+ * Reads /api/ plus `path`, or posts the body as JSON. While the server's answer stays the same, each read returns the
+ * very same object: compare it, and never change it in place. With `outlivesPage` the request continues when the page
+ * closes.
  */
 export type Api = (
   path: string,
@@ -55,45 +56,45 @@ export type Api = (
 
 export interface ApiCallOptions {
   outlivesPage?: boolean;
-  /** A read waits for the server also on a slow line, where the device's copy comes first otherwise. */
+  /** Waits for the server on a slow connection too, where a read otherwise returns the copy on the device. */
   serverFirst?: boolean;
-  /** For what takes longer than others. */
+  /** Replaces the usual time limit, for requests that take longer. */
   timeoutMs?: number;
-  /** Hears that the answer is a copy of this device: the server may think otherwise by now. */
+  /** Called when the answer is a copy from this device, which may be out of date. */
   onCopy?: () => void;
 }
 
 export interface RouteOptions {
-  /** Shows the plain list of chats, whatever conversation was open. */
+  /** Closes the open conversation and shows the chat list. */
   openList?: boolean;
-  /** With the list of chats this conversation opens, with the communities this forum. */
+  /** The conversation to open with the chat list, or the forum to open with the communities. */
   chat?: string;
 }
 
-/** What every screen gets. `live` fills it in the order of its controllers. */
+/** The services that every screen gets. `live` creates them. */
 export interface App {
   state: State;
   api: Api;
   route(name: string, options?: RouteOptions): Promise<void>;
   notice(text: string, visibleMs?: number): void;
-  /** The one dialog of the page, which it answers: its content is replaced when it is open already. */
+  /** Opens the page's shared dialog and returns it. An open dialog gets the new content. */
   modal(title: string, body: Markup): HTMLDialogElement;
   getOwner(): string | null;
-  /** Holds while the screen and the account stay: take it before waiting, look at it after. */
+  /** The ticket is current until the screen or the account changes. Take it before waiting, check it after. */
   takeTicket(): Ticket;
-  /** Each is asked before a screen is left, and keeps the user there by answering false: a section adds its own. */
+  /** Sections add questions here. They run before a screen closes, and one that returns false keeps it open. */
   departures: (() => Promise<boolean>)[];
-  /** Where the screens are drawn. */
+  /** The element that the screens are drawn into. */
   main: HTMLElement;
   hasScreen(route: string): boolean;
-  /** For messages that are not written in their conversation. */
+  /** Sends messages that were written outside of their conversation, such as a reply to a status. */
   queue: Pick<MessageQueue, "enqueue"> & {
-    /** What waits goes out at once; a failure is told. */
+    /** Sends all waiting messages now, and shows a failure as a notice. */
     sendNow(): void;
   };
-  /** Does what a button with these data attributes does. So one section opens another without knowing it. */
+  /** Acts like a press on a button with these data attributes: a section opens another one without importing it. */
   press(data: Record<string, string>): Promise<void>;
 }
 
-/** What a page of its own has too: code that also runs there asks for no more. */
+/** The part of `App` that the pages outside the app have too. Code that runs in both places asks for this type. */
 export type PageApp = Pick<App, "api" | "getOwner" | "notice" | "modal">;

@@ -3,12 +3,15 @@ import { messageOf } from "../kit/records";
 export type ButtonAction = (value: string, button: HTMLButtonElement) => void | Promise<void>;
 
 /**
- * One listener for the buttons of all screens: a button carries the attributes of what it does, and may do several
- * things, in the order of this table. The first failure ends the rest and is shown.
+ * What a press on a button does, by the names of its data attributes. A button with several of them runs the actions in
+ * the order of this table, until one fails.
  */
 export type ButtonActions = Record<string, ButtonAction>;
 
-/** Answers a function that does what a press on a button with these data attributes would do. */
+/**
+ * Handles the presses on all buttons in `root` with one listener. Returns a function that runs the actions for given
+ * data attributes without a button.
+ */
 export function bindButtonActions(
   root: EventTarget,
   actions: ButtonActions,
@@ -16,7 +19,7 @@ export function bindButtonActions(
 ): (data: Record<string, string>) => Promise<void> {
   const isMeant = (name: string, { dataset }: HTMLButtonElement) => dataset[name] !== undefined;
 
-  async function run(button: HTMLButtonElement): Promise<void> {
+  async function runActions(button: HTMLButtonElement): Promise<void> {
     for (const [name, act] of Object.entries(actions))
       if (isMeant(name, button)) await act(button.dataset[name] ?? "", button);
   }
@@ -24,10 +27,10 @@ export function bindButtonActions(
   root.addEventListener("click", async ({ target }) => {
     const button = target instanceof Element ? target.closest("button") : null;
     if (!button || button.ariaDisabled || !Object.keys(actions).some((name) => isMeant(name, button))) return;
-    // on a slow line the press is seen to be heard; a button that is really disabled would lose the focus
+    // shows that the button works and ignores more presses; `disabled` would also take the focus from it
     button.ariaDisabled = "true";
     try {
-      await run(button);
+      await runActions(button);
     } catch (error) {
       notice(messageOf(error));
     } finally {
@@ -38,6 +41,6 @@ export function bindButtonActions(
   return (data) => {
     const button = document.createElement("button");
     Object.assign(button.dataset, data);
-    return run(button);
+    return runActions(button);
   };
 }

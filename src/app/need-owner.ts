@@ -1,6 +1,9 @@
 import type { App } from "./app";
 
-/** Whose the change will be: asked at the press, and named with everything that is written after it. */
+/**
+ * The account that a change is made for. Ask at the press and pass the answer to every request: the account may change
+ * before the last of them.
+ */
 export function needOwner({ getOwner }: Pick<App, "getOwner">): string {
   const owner = getOwner();
   if (!owner) throw new Error("Сначала войдите в QUILBA");

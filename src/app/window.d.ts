@@ -1,74 +1,76 @@
-/** What crosses the borders of modules that load separately. */
+/** Functions and states that separately loaded modules and the Android shell share through `window`. */
 interface Window {
-  /** The first boot of the UI root; the start-up waits for it. */
+  /** Settles after the first start of the app. The start-up script waits for it. */
   __quilbaBootReady?: Promise<void>;
-  /** Back of the page that is open. */
+  /** The Back button of the page calls this. */
   quilbaBack?: () => Promise<void>;
-  /** True when it closed, or asked to close, a dialog. */
+  /** Closes the topmost dialog, or asks the user first. Returns false when none is open. */
   quilbaDismissDialog?: () => boolean;
-  /** True when it closed the on-screen keyboard. */
+  /** Hides the app's own keyboard. Returns false when it isn't shown. */
   quilbaDismissKeyboard?: () => boolean;
-  /** True while the page takes the conversations that notifications lead to. */
+  /** True while the page can open conversations from notifications. */
   quilbaMessageNotificationReady?: boolean;
-  /** True while there is a call. */
+  /** Returns whether a call is in progress. */
   quilbaCallInProgress?: () => boolean;
-  /** The tones of the device: those of outgoing calls. */
+  /** The dial tones of outgoing calls. */
   quilbaSounds?: import("../sounds/notification-sounds").SoundEngine;
-  /** The melodies of the signed-in account. */
+  /** The notification melodies of the signed-in account. */
   quilbaSectionSounds?: import("../sounds/section-sounds").SectionSoundManager;
-  /** Opens the sounds of the signed-in account. */
+  /** Opens the sound settings of the signed-in account. */
   openQuilbaSectionSounds?: () => void;
   /** False while the page counts as offline. */
   __quilbaServerReachable?: boolean;
   /** True when the native shell has said that it has no network. */
   __quilbaNativeOffline?: boolean;
-  /** It writes documents where the person wants them. */
+  /** Saves documents on the phone, in a folder that the user chooses. */
   QuilbaDocumentSave?: QuilbaDocumentSave;
-  /** What the shell has of the phone besides; every call is answered later. */
+  /** More operations of the Android shell, which return promises. */
   QuilbaPlugins?: QuilbaPlugins;
 }
 
-/** The app's own events on the window: who sends each of them, and when. */
+/** The app's own events on `window`. Each comment names the sender and the occasion. */
 interface WindowEventMap {
-  /** The start and the profile form: it is known anew who is signed in, and with which profile. */
+  /** The start and the profile form: the account or its profile was loaded or saved. */
   "quilba-account-context-changed": Event;
   /** The connectivity of the page: the server can be reached again. */
   "quilba-online": Event;
-  /** Whoever has tried the network itself, for the connectivity: what it found. */
+  /** Modules that have tried the network: the result, for the connectivity of the page. */
   "quilba-local-network": CustomEvent<import("../worker/offline-policy").NetworkStateDetail>;
-  /** Whoever has closed a chat of the account to others: the copies on the device are to be renewed now. */
+  /** Modules that have restricted the access to a chat: the copies on the device must be renewed now. */
   "quilba-offline-prepare": CustomEvent<{ owner: string | null }>;
-  /** The preparation for times without a network: how far it is. */
+  /** The preparation for offline use: its progress. */
   "quilba-offline-progress": CustomEvent<import("../offline/offline-preparation").PreparationProgress>;
   /** The review build: its worker has been registered. */
   "quilba-demo-shell-registration": Event;
-  /** The chat list: the server has another one than before. The conversations in which something has happened, as it sent them then, and now. */
+  /**
+   * The chat list: some of its rows have changed on the server. Carries these rows as they were and as they are now.
+   */
   "quilba-inbox-changed": CustomEvent<Record<"before" | "after", readonly import("../model/chat-records").InboxRow[]>>;
   /** The account's forms: a new photo, information line or birth date is saved. */
   "quilba-own-profile-updated": CustomEvent<import("../account/profile-identity-controller").ProfileSaved>;
-  /** The camera of a conversation: a film has found its place, or its copy is left on the device. */
+  /** The camera of a conversation: a recorded video was attached, or its copy was kept on the device. */
   "quilba-video-recovery-updated": CustomEvent<{ owner: string; scope: string; target: string }>;
-  /** The calendar, bookings and rentals: an event of this account has changed, or what it wants to be reminded of. */
+  /** The calendar, bookings and rentals: an event or a reminder of this account has changed. */
   "quilba-calendar-changed": Event;
-  /** The queue of the notes: a note waits, or has left. Lists read the queue and the server anew. */
+  /** The queue of the notes: a note was added or sent. Lists then read the queue and the server again. */
   "quilba-notes-changed": Event;
-  /** The calls: one begins, so that nothing else may sound or record. */
+  /** The calls: one begins, and all other sounds and recordings must stop. */
   "quilba-call-starting": Event;
-  /** The calls: one has ended and is in the history. */
+  /** The calls: one has ended, and the history contains it. */
   "quilba-call-over": Event;
-  /** The missed calls: there are others than before. */
+  /** The missed calls: their list has changed. */
   "quilba-missed-calls": Event;
-  /** The page of the calls: its history is drawn, so that what was missed may count as seen. */
+  /** The page of the calls: the history is shown, so missed calls count as seen. */
   "quilba-call-history": Event;
 
-  // The Android shell sends these. It may be older than the page: what they carry is checked where it is heard.
-  /** Somebody has pressed a notification of a message. */
+  // Events of the Android shell. It may be older than the page, so each listener checks the data.
+  /** The user has pressed the notification of a message. */
   "quilba-message-notification": Event;
-  /** The phone's own book has changed. */
+  /** The contacts of the phone have changed. */
   "quilba-phonebook-changed": Event;
   /** The answer to `requestNetworkCheck`. */
   "quilba-network-check": CustomEvent<unknown>;
-  /** After `startSmsCode`: a code has come. */
+  /** After `startSmsCode`: an SMS with a code has arrived. */
   "quilba-sms-code": CustomEvent<unknown>;
   /** The answer to `requestMediaPermissions`; it may come more than once. */
   "quilba-media-result": CustomEvent<unknown>;
@@ -78,15 +80,15 @@ interface WindowEventMap {
   "quilba-push-token": CustomEvent<unknown>;
   /** The answer to `requestNotifications`. */
   "quilba-notifications-result": CustomEvent<unknown>;
-  /** After `prepareAppUpdate`: how far the package is. */
+  /** After `prepareAppUpdate`: the progress of the download. */
   "quilba-update-result": CustomEvent<unknown>;
   /** The answer to `setAutomaticUpdatesEnabled`. */
   "quilba-automatic-updates-result": CustomEvent<unknown>;
-  /** After `QuilbaDocumentSave.begin`: how the saving has ended. */
+  /** After `QuilbaDocumentSave.begin`: whether the document was saved. */
   "quilba-document-save": CustomEvent<unknown>;
-  /** The answer to `beginActiveCall`, and when the phone holds the call no longer. */
+  /** The answer to `beginActiveCall`; sent again when the phone stops keeping the call alive. */
   "quilba-active-call-service": CustomEvent<unknown>;
-  /** The answer to `bindCallPresence`, and whenever something changes. */
+  /** The answer to `bindCallPresence`; sent again after each change. */
   "quilba-call-presence": CustomEvent<unknown>;
   /** The answer to `setCallVideoMode`. */
   "quilba-call-video-mode": CustomEvent<unknown>;
@@ -94,7 +96,7 @@ interface WindowEventMap {
   "quilba-call-route": CustomEvent<unknown>;
 }
 
-/** The attachment menu sends them on the document: the person has chosen what has a form of its own. */
+/** The attachment menu sends these events: the user has chosen an attachment with a form of its own. */
 interface DocumentEventMap {
   "quilba-create-poll": Event;
   "quilba-create-event": Event;
@@ -102,34 +104,34 @@ interface DocumentEventMap {
 }
 
 interface HTMLElementEventMap {
-  /** The app's dialog: something else is shown in it now. */
+  /** The shared dialog: its content was replaced. */
   replaced: Event;
-  /** A form whose kept draft is back in its fields. */
+  /** A form: its draft was restored into the fields. */
   restored: CustomEvent<Record<string, unknown>>;
-  /** A form whose place came back with its draft: the map follows the fields. */
+  /** A form: its draft has restored a place, which the map must show. */
   "territory-restored": Event;
-  /** A search: this point was chosen. */
+  /** A search: the user has chosen this point. */
   "territory-point": CustomEvent<{ lat: number; lng: number }>;
-  /** A form or its fields: there is no point any more. */
+  /** A form or its fields: the chosen point was removed. */
   "territory-clear-point": Event;
 }
 
-/** On the conversation's file field `chatUpload`. */
+/** The file field `chatUpload` of a conversation has this function. */
 interface HTMLInputElement {
-  /** Puts a file into the composer; answers whether it is safe there. */
+  /** Attaches a file to the message. Returns whether it was stored on the device. */
   quilbaAttachFile?: (file: File) => Promise<boolean>;
 }
 
-/** One document at a time. How it ended comes with the event "quilba-document-save" and the id that `begin` gave. */
+/** Saves one document at a time. The event "quilba-document-save" tells the result, with the id from `begin`. */
 interface QuilbaDocumentSave {
-  /** An id, or no text: another document is on its way, or there is no room. */
+  /** Returns an id; anything but a text when another document is being saved or no space is left. */
   begin?(name: string, type: string, size: number): unknown;
-  /** The next piece, in Base64. True when it was taken. */
+  /** Adds the next piece, in Base64. Returns true on success. */
   append?(id: string, piece: string): unknown;
-  /** True when the system's own window has opened, where the person chooses the place. */
+  /** Returns true when Android's window for choosing the folder has opened. */
   finish?(id: string): unknown;
   cancel?(id: string): unknown;
-  /** True when the phone has opened the saved document. */
+  /** Opens the saved document in another app. Returns true on success. */
   openSaved?(id: string): unknown;
   /** Forgets the last saved document. */
   clearSaved?(): unknown;
@@ -141,35 +143,35 @@ interface QuilbaPlugins {
   PhoneContacts?: QuilbaPhoneContacts;
 }
 
-/** The phone's own book. An older shell lacks some of it. */
+/** The contacts of the phone. An older shell lacks some of the operations. */
 interface QuilbaPhoneContacts {
-  /** Opens what Android lets the app do. */
+  /** Opens Android's page with the permissions of the app. */
   openSettings(): Promise<unknown>;
-  /** The entries, or a record with them. It asks the person for access when it has to. */
+  /** Returns the entries, or a record with them. Asks the user for access if necessary. */
   read?(): Promise<unknown>;
-  /** The same without a question: it fails when the app has no access. */
+  /** Does the same, but fails instead of asking for access. */
   readGranted?(): Promise<unknown>;
-  /** `contacts` is "granted", "limited" (to those that the person has chosen), or anything else for no access. */
+  /** `contacts` is "granted", "limited" (to the entries that the user has chosen), or another text for no access. */
   checkPermissions?(): Promise<{ contacts?: unknown }>;
   addListener?(event: "contactsChanged", listener: () => void): Promise<{ remove(): Promise<unknown> }>;
-  /** Opens the phone's own dictation: `text` is what it heard, `cancelled` true when the person closed it. */
+  /** Opens the phone's dictation. Returns the dictated `text`, or `cancelled` when the user has closed it. */
   dictate?(options: object): Promise<unknown>;
 }
 
-/** The app's cache folder: every path begins there. Bytes travel in Base64. */
+/** Files in the app's cache folder. Paths are relative to it, and `data` is Base64. */
 interface QuilbaFilesystem {
-  /** Makes the missing folders above, too. */
+  /** Creates missing parent folders, too. */
   mkdir(folder: { path: string }): Promise<unknown>;
   readdir(folder: { path: string }): Promise<{ files: { name: string; type: string; size?: number }[] }>;
   stat(file: { path: string }): Promise<{ size: number }>;
   deleteFile(file: { path: string }): Promise<unknown>;
   writeFile(file: { path: string; data: string }): Promise<unknown>;
   appendFile(file: { path: string; data: string }): Promise<unknown>;
-  /** An address that other apps can read. */
+  /** Returns an address from which other apps can read the file. */
   getUri(file: { path: string }): Promise<{ uri: string }>;
 }
 
 interface QuilbaShare {
-  /** Ends when the chooser is closed; fails with an AbortError when the person chose nobody. */
+  /** Opens Android's list of apps to share with. Fails with an AbortError when the user chooses none. */
   share(message: { title: string; text?: string; files?: string[] }): Promise<unknown>;
 }

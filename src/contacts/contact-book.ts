@@ -32,12 +32,12 @@ const phoneOf = ({ phone, phone_country }: ContactFields): string => phone && fo
 /** At the address localhost the page is only a trial: no change reaches the server. */
 export const isTriedOut = (): boolean => ["localhost", "127.0.0.1"].includes(location.hostname) && !isInsideApp();
 
-function createDeviceBook({ owner, follow }: PageAccount): ContactBook {
+function createDeviceBook({ owner, leaveIfSignedOut }: PageAccount): ContactBook {
   const handle = async (body?: Record<string, unknown>) => {
     try {
       return await demoContactBook.handle(body, () => readFresh("address-book", owner));
     } catch (error) {
-      follow(error);
+      leaveIfSignedOut(error);
       throw error;
     }
   };
@@ -53,14 +53,14 @@ function createDeviceBook({ owner, follow }: PageAccount): ContactBook {
 }
 
 /** The address book on the server. */
-function createServerBook({ owner, api, follow }: PageAccount): ContactBook {
+function createServerBook({ owner, api, leaveIfSignedOut }: PageAccount): ContactBook {
   return {
     async read() {
       try {
         const { replies, isFresh } = await readFormData({ api }, owner, ["address-book"]);
         return { contacts: readContacts(replies[0]), isFresh };
       } catch (error) {
-        follow(error);
+        leaveIfSignedOut(error);
         throw error;
       }
     },

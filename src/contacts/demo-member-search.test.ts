@@ -13,7 +13,7 @@ let life: Lifetime;
 let asked: { query: string; account: string | null; signal: AbortSignal | null | undefined }[];
 let answer: () => Promise<Response>;
 let search: HTMLInputElement;
-const follow = vi.fn();
+const leaveIfSignedOut = vi.fn();
 const write = vi.fn(async () => undefined);
 
 const section = () => document.querySelector("section") as HTMLElement;
@@ -38,7 +38,7 @@ beforeEach(() => {
     return answer();
   });
   mountMemberSearch({
-    account: { owner: "anna", follow },
+    account: { owner: "anna", leaveIfSignedOut },
     search,
     scroller: document.querySelector("main") as HTMLElement,
     life,
@@ -103,5 +103,5 @@ test.each([
   type("борис");
   submit();
   await vi.waitFor(() => expect(text()).toContain(said));
-  expect(follow).toHaveBeenCalledOnce();
+  expect(leaveIfSignedOut).toHaveBeenCalledOnce();
 });

@@ -10,7 +10,7 @@ import { type PublicPerson, readPeople } from "../model/person";
 /** Searches for members beyond the address book with the text in the page's search field. */
 
 export interface MemberSearchOptions {
-  account: Pick<PageAccount, "owner" | "follow">;
+  account: Pick<PageAccount, "owner" | "leaveIfSignedOut">;
   search: HTMLInputElement;
   /** The list of entries; the members appear below it. */
   list: HTMLElement;
@@ -33,7 +33,7 @@ function row({ id, name, nickname, phone }: PublicPerson): Markup {
 
 export function mountMemberSearch(options: MemberSearchOptions): void {
   const { account, search, list, scroller, life, openProfile, write } = options;
-  const { owner, follow } = account;
+  const { owner, leaveIfSignedOut } = account;
   const section = elementOf(html`<section hidden><h2 class="section-title">Участники QUILBA</h2>
     <p class="count" role="status"></p><div role="list" aria-label="Участники QUILBA" tabindex="-1"></div></section>`);
   const status = section.querySelector("p") as HTMLElement;
@@ -89,7 +89,7 @@ export function mountMemberSearch(options: MemberSearchOptions): void {
       status.textContent = people.length ? `Найдено: ${people.length}` : "Совпадений среди доступных профилей нет.";
     } catch (error) {
       if (signal.aborted) return;
-      follow(error);
+      leaveIfSignedOut(error);
       status.textContent = messageOf(error, "Не удалось выполнить поиск");
     }
   }

@@ -48,7 +48,7 @@ export function openPhonebook(plugin: QuilbaPhoneContacts): void {
   async function reachServer(): Promise<PageAccount> {
     const account = await getAccount();
     await readFresh("me", account.owner).catch((error: unknown) => {
-      account.follow(error);
+      account.leaveIfSignedOut(error);
       throw error;
     });
     return account;

@@ -6,10 +6,10 @@ import { ApiError, type Fetcher, requestJson } from "../kit/request-json";
 
 export interface AccountApiOptions {
   fetcher?: Fetcher;
-  /** Where the paths of this client begin. */
+  /** The address before each path; "/api/" by default. */
   prefix?: string;
   onUnauthorized?: () => void;
-  /** The account that the page is made for, when it is known already: its first call need not wait for the server's word. */
+  /** The id of the page's account. Without it the first request has to ask the server who is signed in. */
   known?: string | null;
   readTimeoutMs?: number;
   writeTimeoutMs?: number;
@@ -19,9 +19,9 @@ const isAccount = (value: unknown): value is CurrentAccount =>
   isRecord(value) && typeof value.id === "string" && value.id !== "" && value.id.length <= 200;
 
 /**
- * The JSON client of pages that stand beside the app page. It learns the account once and names it in every call: after
- * a switch in another tab the server refuses what was meant for the old account. A read gives the same object for as long as
- * the server's answer stays the same: nobody changes it in place.
+ * The JSON client of the pages outside the app. It learns the account once and names it in every request: after a
+ * switch in another tab the server refuses requests for the old account. While the server's answer stays the same, each
+ * read returns the same object, so callers must not change it.
  */
 export function createAccountApi({
   fetcher = (url, options) => fetch(url, options),
@@ -61,7 +61,7 @@ export function createAccountApi({
       if (known !== null && account.id !== known) throw new ApiError("Аккаунт изменился. Обновите экран.", 409);
       return account;
     } catch (error) {
-      reading = null; // the next call asks again
+      reading = null; // lets the next call ask again
       throw error;
     }
   }
@@ -71,7 +71,7 @@ export function createAccountApi({
     return reading;
   }
 
-  /** Reads the prefix plus `path`; with a body, null too, posts it. */
+  /** Reads the prefix plus `path`, or posts the body there. Null counts as a body. */
   async function api(path: string, body?: unknown, options: ApiCallOptions = {}): Promise<unknown> {
     if (prefix === "/api/" && path === "me" && body === undefined) return identity();
     if (!path || path.startsWith("/") || path.includes("://") || path.includes("..")) {

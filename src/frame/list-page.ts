@@ -2,7 +2,9 @@ import { showListFailure } from "../forms/list-failure";
 import { messageOf } from "../kit/records";
 import type { OwnPage } from "./own-page";
 
-/** The first reading of a page: as long as nothing is there, a failure stands in its place, with a way to try again. */
+/**
+ * Loads a page for the first time. A failure is shown in place of the missing content, with a button that tries again.
+ */
 export async function loadFirst(
   { content, status }: OwnPage,
   load: () => Promise<unknown>,
@@ -20,7 +22,7 @@ export async function loadFirst(
   await begin();
 }
 
-/** A page that shows one thing of the server. Gives what reads it anew. */
+/** Fills a page with the data of one address. Returns the function that loads them again. */
 export async function drawList<Data>(
   page: OwnPage,
   options: Parameters<typeof page.list<Data>>[0],

@@ -10,19 +10,21 @@ import { failureText } from "../kit/request-json";
 import { openPageAccount, type PageAccount } from "./page-account";
 
 /**
- * The frame of a page that stands beside the app page: the line that says how it went, one run of a button at a time, and
- * a body that is drawn anew without taking anybody's text. After each write the page reads what has become of it.
+ * The frame of a page outside the app: a status line, forms and buttons that run once at a time, and a body that can be
+ * redrawn without losing typed text. After each write the page loads its data again.
  */
 
 export interface SentForm {
   form: HTMLFormElement;
-  /** The texts of its fields. */
+  /** The values of its text fields, by name. */
   fields: Record<string, string>;
-  /** Stays the same until the server has answered for it: with `data-once` also after a reload. */
+  /**
+   * Lets the server recognise a repeated request. It stays the same until the server has answered, even after a reload.
+   */
   requestId: string;
 }
 
-/** A sentence that it gives is told. */
+/** A returned text appears in the status line. */
 export type FormAction = (sent: SentForm) => Promise<unknown>;
 export type ButtonAction = (value: string, button: HTMLButtonElement) => Promise<unknown>;
 
@@ -31,38 +33,40 @@ export interface OwnPage extends PageAccount {
   /** The body of the page. */
   content: HTMLElement;
   status: (text: string, isError?: boolean) => void;
-  /** Empties the line, and tells there what `action` gives or how it failed. Answers whether it went well. */
+  /** Runs `action` and shows its text or its failure in the status line. Returns whether it succeeded. */
   guarded: (action: () => Promise<unknown>) => Promise<boolean>;
-  /** Something of the server: the answer to the newest question is shown, never an older one or a copy in its place. */
+  /** Loads and shows data of the server. An answer that arrives after a newer one is ignored. */
   list: <Data>(
     options: Pick<ServerListOptions<Data>, "path" | "read" | "show"> & Partial<ServerListOptions<Data>>,
   ) => ServerList<Data>;
   /**
-   * Draws the body. `place` names whose forms stand in it: organisation, branch, record. What was typed for a place stays
-   * there, or comes back with it.
+   * Draws the body. `place` names the organisation, branch or record that its forms are about. Text typed for one place
+   * is kept, and returns when the same place is drawn again.
    */
   draw: (markup: Markup, place?: string) => void;
-  /** Draws a part of the body by itself, in the same way: what stands around it is left alone. */
+  /** Returns a function that draws one part of the body and keeps typed text in the same way. */
   drawPart: (element: HTMLElement) => (markup: Markup) => void;
   /**
-   * What the forms of the body do, by `id`, by `data-kind`, or by a mark: `{ invite }` is for those with `data-invite`. One that carries `data-once` makes something once: its text and its
-   * id stay on the device until the server has it, then the form is emptied.
+   * Sets what the forms of the body do, by their `id`, their `data-kind` or a data attribute: `{ invite }` is for forms
+   * with `data-invite`. A form with `data-once` keeps its text and its request id on the device until the server has
+   * answered, so that nothing is created twice. Then it is emptied.
    */
   forms: (actions: Record<string, FormAction>) => void;
-  /** Runs one of them for a form that stands elsewhere, in a dialog. */
+  /** Sends a form that is outside the body, for example in a dialog. */
   submit: (form: HTMLFormElement, action: FormAction) => Promise<void>;
-  /** What the buttons of the body do: `{ archive }` gets what stands in `data-archive`. */
+  /** Sets what the buttons of the body do: `{ archive }` is called with the value of `data-archive`. */
   buttons: (actions: Record<string, ButtonAction>) => void;
 }
 
 export interface OwnPageOptions {
-  /** The subject whose pages keep their forms together: the text of a form is stored under it. */
+  /** The name under which the typed texts are stored. Pages with the same room share them. */
   room: string;
-  /** Where Back leads. */
+  /** The address that Back opens. */
   back: string;
   /**
-   * Puts the page together; gives what reads its data anew. That runs by itself after a write, also after one whose answer
-   * was lost, when the network returns, and when somebody comes back to the page.
+   * Builds the page and returns the function that loads its data again. The frame calls that after each write, also
+   * after a failed one, which may have reached the server; when the network returns; and when the user returns to the
+   * page.
    */
   start: (page: OwnPage) => Promise<() => Promise<unknown>>;
 }
@@ -72,7 +76,7 @@ const part = (id: string) => document.getElementById(id) as HTMLElement;
 function status(text: string, isError = false): void {
   const line = part("status");
   line.className = isError ? "error" : "";
-  // it is read aloud: only when it says something new
+  // screen readers announce every change, so the same text isn't written twice
   if (line.textContent !== text) line.textContent = text;
 }
 
@@ -89,7 +93,7 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
   const { owner } = account;
   const once = createOnceForms(owner, room);
   let reload: () => Promise<unknown> = async () => undefined;
-  /** Something was written since the page has last asked. */
+  /** Whether something was written after the data were last loaded. */
   let isOld = false;
 
   const api: PageAccount["api"] = (path, body, expected, options) => {
@@ -97,8 +101,8 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
     return account.api(path, body, expected, options);
   };
 
-  /** What stands on the screen holds, and what was told too: a failure here is no news. */
-  const follow = () => void reload().catch(unheard);
+  /** Without a message when it fails: the shown data stay, and the status line keeps its text. */
+  const reloadQuietly = () => void reload().catch(unheard);
 
   async function guarded(action: () => Promise<unknown>, textOf = messageOf): Promise<boolean> {
     status("");
@@ -112,7 +116,7 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
     } finally {
       if (isOld) {
         isOld = false;
-        follow();
+        reloadQuietly();
       }
     }
   }
@@ -123,10 +127,10 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
     const sent = { form, fields: textsOf(form) };
     const focused = document.activeElement;
     button.disabled = true;
-    // a letter typed now would belong to neither
+    // text typed while the form is being sent would be missing in the request and lost afterwards
     form.inert = true;
     form.dataset.sending = "";
-    // without a network the service worker speaks of a draft: not every form has one
+    // offline, the service worker's message mentions a saved draft, which only forms with `data-draft` have
     const textOf = "draft" in form.dataset ? messageOf : failureText;
     await guarded(async () => {
       if (!form.hasAttribute("data-once")) return action({ ...sent, requestId: "" });
@@ -140,7 +144,7 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
     delete form.dataset.sending;
     form.inert = false;
     button.disabled = false;
-    // whoever makes one thing may go on with the next
+    // gives the focus back, so that the user can create the next entry at once
     const isFree = document.activeElement === document.body;
     if (isFree && form.matches("[data-once], [data-kind]") && focused instanceof HTMLElement && form.contains(focused))
       focused.focus({ preventScroll: true });
@@ -151,7 +155,7 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
     button.disabled = true;
     await guarded(() => action(value, button), failureText);
     button.disabled = false;
-    // what is disabled loses the focus, and a question can't give it back
+    // a disabled button loses the focus
     if (wasFocused && document.activeElement === document.body) button.focus({ preventScroll: true });
   }
 
@@ -194,18 +198,18 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
     if (key === "Escape" && !document.querySelector("dialog:modal")) foldOpenForm();
   });
   reload = await start(page);
-  // the service worker need not wait any longer
+  // tells the service worker that the page has loaded, and that it may prepare offline data
   document.documentElement.dataset.quilbaSettled = "";
-  window.addEventListener("quilba-online", follow);
-  // a salon has it open all day, and clients book meanwhile
-  document.addEventListener("visibilitychange", () => document.hidden || follow());
-  // Back can revive the page just as it was left
+  window.addEventListener("quilba-online", reloadQuietly);
+  // salons keep the page open all day while clients make bookings
+  document.addEventListener("visibilitychange", () => document.hidden || reloadQuietly());
+  // Back can restore the page from memory, with old data
   window.addEventListener("pageshow", ({ persisted }) => {
-    if (persisted) follow();
+    if (persisted) reloadQuietly();
   });
 }
 
-/** The whole script of a page but its own part. */
+/** Starts a page outside the app, and shows why when that fails. */
 export function startOwnPage(options: OwnPageOptions): void {
   window.quilbaBack = async () => {
     if (!foldOpenForm()) location.replace(options.back);

@@ -9,54 +9,56 @@ import * as offlineStore from "../store/offline-store";
 import { createAccountApi } from "./account-api";
 
 export interface PageAccount {
-  /** Its id. */
+  /** The id of the account. */
   owner: string;
-  /** Names the account in every request, whoever has signed in since. */
+  /** Names this account in every request, even if another one has signed in since. */
   api: Api;
-  /** For a failure that came another way: when it tells that the account has gone, the page goes, too. */
-  follow: (error: unknown) => void;
+  /**
+   * Leaves the page when `error` says that the account has signed out or changed. For requests that don't use `api`.
+   */
+  leaveIfSignedOut: (error: unknown) => void;
 }
 
-/** The account that the page was opened for. The page ends with it: no name of it is left for whoever comes next. */
+/** Finds the account of the page. When it signs out, the page closes, so that the next user sees nothing of it. */
 export async function openPageAccount(): Promise<PageAccount> {
-  // who uses the device is signed in; if not any more, the server refuses the first read
+  // the device remembers the last account; if it has signed out, the server refuses the first request
   const known = await offlineStore.offlineOwner().catch(orElse(null));
   const request = createAccountApi({ fetcher: demoOfflineRequest, known });
   const worker = navigator.serviceWorker?.controller;
   const id = known ?? (await request.identity()).id;
   const departure = createAccountDeparture({ getOwner: () => id });
-  // The worker opens the device for the account that the server names. Until there is one, the page does.
+  // The service worker opens the device store for the signed-in account. On the first visit there is none yet.
   if (known === null && !worker) await offlineStore.activateOfflineOwner(id, undefined, true).catch(orElse(null));
 
   document.addEventListener("visibilitychange", departure.check);
   for (const event of ["focus", "pageshow"]) window.addEventListener(event, departure.check);
-  // Another window has changed the account, and this one is still in view. A sign-in may end with the same one.
+  // Another window signs out or in. The check waits a moment, because the same account may sign in again.
   new BroadcastChannel("quilba-offline-owner").onmessage = () => setTimeout(departure.check, 500);
 
-  function follow(error: unknown): void {
+  function leaveIfSignedOut(error: unknown): void {
     if (statusOf(error) === 401) void departure.signedOut();
     if (statusOf(error) === 409) void departure.otherAccount();
   }
-  /** After a lost request the service worker refuses every write, until the server has answered a read that it handles. */
-  let isHeldUp = false;
+  /** After a lost connection the service worker refuses all writes until a read through it has succeeded. */
+  let mustReadFirst = false;
   window.addEventListener("quilba-online", () => {
-    isHeldUp = true;
+    mustReadFirst = true;
   });
-  async function openWay(): Promise<void> {
-    if (!isHeldUp && !isPageOffline()) return;
+  async function readBeforeWrite(): Promise<void> {
+    if (!mustReadFirst && !isPageOffline()) return;
     await readFresh("me", id, { timeoutMs: 3_000 }).then(() => {
-      isHeldUp = false;
+      mustReadFirst = false;
     }, unheard);
   }
 
   const api: Api = async (path, body, _, options) => {
     try {
-      if (body !== undefined) await openWay();
+      if (body !== undefined) await readBeforeWrite();
       return await request(path, body, options);
     } catch (error) {
-      follow(error);
+      leaveIfSignedOut(error);
       throw error;
     }
   };
-  return { owner: id, api, follow };
+  return { owner: id, api, leaveIfSignedOut };
 }

@@ -1,4 +1,4 @@
-/** The platform says of most targets only by their `on…` properties which events they have. */
+/** TypeScript has no event map for some targets. Their events are found by their `on…` properties. */
 type HandledEvents<Target> = {
   [Key in keyof Target as Key extends `on${infer Name}` ? Name : never]: Target[Key] extends
     | ((event: infer Heard) => unknown)
@@ -7,7 +7,7 @@ type HandledEvents<Target> = {
     : never;
 };
 
-/** The events of a target by their names. A plain `EventTarget` stands for the window or the document of a test. */
+/** The events of a target by name. A plain `EventTarget` is a test's replacement for the window or the document. */
 export type EventsOf<Target> = Target extends Element
   ? HTMLElementEventMap
   : Target extends Document
@@ -20,7 +20,7 @@ export type EventsOf<Target> = Target extends Element
 
 type DetailOf<Heard> = Heard extends CustomEvent<infer Detail> ? [detail: Detail] : [];
 
-/** Sends one of the app's own events. They stand in `window.d.ts`, with what each of them carries. */
+/** Sends one of the app's own events. `window.d.ts` lists them with their data. */
 export function announce<Target extends EventTarget, Name extends keyof EventsOf<Target> & `quilba-${string}`>(
   target: Target,
   name: Name,

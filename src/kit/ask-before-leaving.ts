@@ -1,9 +1,9 @@
 import type { Lifetime } from "./lifetime";
 
-/** The browser asks before the page is left while it does something that would end with it. */
+/** Lets the browser ask before the page is closed, while `isBusy`. */
 export function askBeforeLeaving(life: Lifetime, isBusy: () => boolean = () => true): void {
   life.listen(window, "beforeunload", (event) => {
-    // a page that its account has left goes at once
+    // a hidden page has signed out and must close without a question
     if (!document.body.hidden && isBusy()) event.preventDefault();
   });
 }

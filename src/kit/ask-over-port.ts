@@ -1,7 +1,7 @@
 import { withDeadline } from "./deadline";
 import { reportFault } from "./faults";
 
-/** Asks a worker or a window, which answers on the port that comes with the question. Null without an answer in time. */
+/** Sends a question to a worker or a window, with a port for the answer. Null when none arrives in time. */
 export async function askOverPort(
   receiver: { postMessage(question: object, ports: Transferable[]): void },
   question: object,

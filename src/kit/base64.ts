@@ -1,4 +1,4 @@
-/** Three bytes give four signs, so that pieces of this length can simply be joined. */
+/** A multiple of three bytes, whose Base64 ends without padding: the texts of the pieces can be joined. */
 const pieceLength = 3 * 4096;
 
 export function base64(bytes: Uint8Array): string {

@@ -1,7 +1,8 @@
 import { unheard } from "./faults";
+
 export type Chain = <Result>(work: () => Promise<Result>) => Promise<Result>;
 
-/** Runs operations one after another. One that fails tells its own caller and holds up nobody else. */
+/** Runs operations one after another. A failure reaches only the caller of that operation. */
 export function createChain(): Chain {
   let last: Promise<unknown> = Promise.resolve();
   return (work) => {

@@ -1,4 +1,4 @@
-/** What becomes of the file that somebody chooses in this field. He can choose the same one again. */
+/** Calls `take` with each chosen file. The field is emptied, so that choosing the same file again counts too. */
 export function onFileChosen(field: HTMLInputElement, take: (file: File) => void): void {
   field.onchange = () => {
     const [file] = field.files ?? [];

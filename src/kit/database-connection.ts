@@ -3,18 +3,18 @@ import { type DBSchema, type IDBPDatabase, type OpenDBCallbacks, openDB } from "
 export interface ConnectionOptions<Schema extends DBSchema> {
   version: number;
   upgrade: NonNullable<OpenDBCallbacks<Schema>["upgrade"]>;
-  /** The sentence when a window of an older release holds the database. */
+  /** The error text when a window with an older release keeps the database locked. */
   blocked: string;
 }
 
-/** One connection, opened at the first use and again after it was lost. */
+/** Returns a function that gives the open connection. It connects at the first call, and again after a loss. */
 export function keepConnection<Schema extends DBSchema>(
   name: string,
   { version, upgrade, blocked }: ConnectionOptions<Schema>,
 ): () => Promise<IDBPDatabase<Schema>> {
   let opened: Promise<IDBPDatabase<Schema>> | null = null;
 
-  function open(): Promise<IDBPDatabase<Schema>> {
+  function connect(): Promise<IDBPDatabase<Schema>> {
     let givenUp = false;
     const forget = () => {
       if (opened === opening) opened = null;
@@ -28,7 +28,7 @@ export function keepConnection<Schema extends DBSchema>(
       openDB<Schema>(name, version, {
         upgrade,
         blocked: () => giveUp(new Error(blocked)),
-        // a newer release in another window waits for this connection to close
+        // another window wants to upgrade the database and waits for this connection to close
         blocking(_version, _newer, event) {
           if (event.target instanceof IDBDatabase) event.target.close();
           forget();
@@ -40,7 +40,7 @@ export function keepConnection<Schema extends DBSchema>(
   }
 
   return () => {
-    opened ??= open();
+    opened ??= connect();
     return opened;
   };
 }

@@ -1,6 +1,6 @@
 /**
- * Runs `work` with an abort signal; after `ms` aborts it and fails with what `late` gives, whatever the work does. `more`
- * begins the time anew: called with each piece that arrives, only a silent line ends the work.
+ * Runs `work`; after `ms` fails with the error of `late` and aborts the signal that the work has got. The work can call
+ * `more` to restart the time: a download that does so with each piece only fails when nothing arrives any more.
  */
 export async function withDeadline<Result>(
   ms: number,
@@ -28,7 +28,7 @@ export async function withDeadline<Result>(
   }
 }
 
-/** Runs `work` until `signal` aborts: then it fails with what `over` gives, whatever the work does or brings later. */
+/** Runs `work`; when `signal` aborts, fails at once with the error of `over` and ignores the result of the work. */
 export async function untilAborted<Result>(
   signal: AbortSignal,
   work: () => Promise<Result>,

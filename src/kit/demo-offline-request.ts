@@ -3,19 +3,19 @@ import { nativeOfflineRequest } from "./native-offline-request";
 import type { Fetcher } from "./request-json";
 
 /**
- * On the review origins the page answers saved reads itself, without a service worker. Everywhere else each request goes
- * on untouched, and nothing of that is loaded.
+ * The review addresses have no service worker, so there the page itself answers reads from saved copies. At any other
+ * address requests pass through unchanged, and that code isn't loaded.
  */
 
 const localOrigins = ["127.0.0.1", "localhost"].flatMap((host) => [`http://${host}:8769`, `http://${host}:8871`]);
 
 export interface DemoOfflineRequestOptions extends Partial<Omit<ReviewRequestOptions, "origin">> {
   origin?: () => string;
-  /** Takes the requests that are none of this layer's. */
+  /** Sends the requests that this layer doesn't handle. */
   fallback?: Fetcher;
 }
 
-/** The service worker has no page, and so no review layer. */
+/** Empty in the service worker, which also uses this module and needs no review layer. */
 const pageOrigin = () => (typeof document === "undefined" ? "" : location.origin);
 
 const isReviewOrigin = (origin: string) =>

@@ -1,30 +1,30 @@
 /**
- * Where this device is. The browser may ask its user first, and may refuse. What somebody can do instead differs from
- * screen to screen, so each gives its own sentences.
+ * The position of this device. The user may refuse to share it. What he can do instead differs from screen to screen,
+ * so each caller passes its own error texts.
  */
 
 export interface PositionWishes extends PositionOptions {
-  /** For a device that can't be located at all. */
+  /** The error text for a browser without geolocation. */
   missing: string;
-  /** For a refusal, a lost signal and a wait that was too long. */
+  /** The error text when the user refuses, the signal is lost or the time is up. */
   failed: string | ((error: GeolocationPositionError) => string);
 }
 
-const sentence = (failed: PositionWishes["failed"], error: GeolocationPositionError): string =>
+const textOf = (failed: PositionWishes["failed"], error: GeolocationPositionError): string =>
   typeof failed === "string" ? failed : failed(error);
 
-/** Fails with one of the two sentences. */
+/** Asks for the position once. Fails with one of the two error texts. */
 export async function currentPosition(
   { missing, failed, ...options }: PositionWishes,
   device: Pick<Geolocation, "getCurrentPosition"> | undefined = navigator.geolocation,
 ): Promise<GeolocationPosition> {
   if (!device) throw new Error(missing);
   return new Promise((resolve, reject) => {
-    device.getCurrentPosition(resolve, (error) => reject(new Error(sentence(failed, error))), options);
+    device.getCurrentPosition(resolve, (error) => reject(new Error(textOf(failed, error))), options);
   });
 }
 
-/** Gives each new position until the returned function is called. A failure ends nothing: the signal may come back. */
+/** Reports each new position until the returned function is called, also after a failure: the signal may return. */
 export function followPosition(
   { missing, failed, ...options }: PositionWishes,
   onPosition: PositionCallback,
@@ -35,6 +35,6 @@ export function followPosition(
     onFailure(missing);
     return () => undefined;
   }
-  const watch = device.watchPosition(onPosition, (error) => onFailure(sentence(failed, error)), options);
+  const watch = device.watchPosition(onPosition, (error) => onFailure(textOf(failed, error)), options);
   return () => device.clearWatch(watch);
 }

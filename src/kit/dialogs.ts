@@ -3,8 +3,8 @@ import { elementOf, html, type Markup } from "./html";
 let isDropping = false;
 
 /**
- * The second half of a double click that has opened or closed a dialog would press whatever lies there now: on a phone
- * the links of the bottom bar lie under most answers.
+ * Ignores the second click of a double click when the first one has opened or closed a dialog. It would press whatever
+ * is at that place now: on a phone usually the bottom bar.
  */
 function dropHalfClicks(): void {
   if (isDropping) return;
@@ -25,13 +25,13 @@ function dropHalfClicks(): void {
   );
 }
 
-/** Shows a dialog of its own over whatever is open. It has a button with `data-close`, and leaves the page when it closes. */
+/** Shows a new dialog above all others. A button with `data-close` closes it, and the closed dialog leaves the page. */
 export function openDialog(markup: Markup): HTMLDialogElement {
   const dialog = elementOf(markup) as HTMLDialogElement;
   dialog.addEventListener("close", () => dialog.remove());
   dialog.addEventListener("click", (event) => {
     if (!(event.target instanceof Element) || !event.target.closest("[data-close]")) return;
-    // the button of one dialog must not close another one below it
+    // keeps the press from also closing a dialog below this one
     event.stopPropagation();
     dismiss(dialog);
   });
@@ -41,19 +41,19 @@ export function openDialog(markup: Markup): HTMLDialogElement {
   return dialog;
 }
 
-/** Closes a dialog for the user. It may refuse, or ask first. */
+/** Closes a dialog as the Escape key does: its `cancel` listeners can prevent it, for example to ask first. */
 export function dismiss(dialog: HTMLDialogElement): void {
   if (dialog.dispatchEvent(new Event("cancel", { cancelable: true })) && dialog.open) dialog.close();
 }
 
-/** The dialog goes with what it was opened for: it looks after each change in the page. */
+/** Closes the dialog once `isCurrent` is false, which is checked after each change in the page. */
 export function closeWhenGone(dialog: HTMLDialogElement, isCurrent: () => boolean): void {
   const changes = new MutationObserver(() => isCurrent() || dialog.close());
   changes.observe(document.body, { childList: true, subtree: true });
   dialog.addEventListener("close", () => changes.disconnect());
 }
 
-/** A press beside the dialog closes it, too. */
+/** Lets a press outside the dialog close it, too. */
 export function closeFromOutside(dialog: HTMLDialogElement): void {
   dialog.addEventListener("click", ({ target, clientX: x, clientY: y }) => {
     const { left, right, top, bottom } = dialog.getBoundingClientRect();
@@ -64,18 +64,20 @@ export function closeFromOutside(dialog: HTMLDialogElement): void {
 export interface Question {
   title: string;
   text: string;
-  /** The word on the button that agrees. */
+  /** The text of the button that agrees. */
   yes: string;
   no?: string;
-  /** What is agreed to can't be taken back. */
+  /** Marks the button that agrees as dangerous, for actions that can't be undone. */
   isHarmful?: boolean;
-  /** What has to be found out first: until it stands there, nobody can agree. */
+  /** A text that still has to be loaded. Until it is shown, the user can't agree. */
   finding?: { waiting: string; text: Promise<string> };
-  /** What is asked about may be gone before the answer: the question then goes, too. */
+  /** The question closes when this becomes false, for example because its subject was deleted. */
   isCurrent?: () => boolean;
 }
 
-/** One question at a time. Whatever closes it but the button that agrees means no. */
+/**
+ * Asks the user a question. Everything but the button that agrees means no, also a second question during the first.
+ */
 export async function ask({
   title,
   text,

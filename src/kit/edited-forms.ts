@@ -1,13 +1,13 @@
 import { ask, dismiss } from "./dialogs";
 
 /**
- * A form that was edited asks before it is closed: in a dialog, on a screen, with the whole page. Fields know by themselves
- * what they were drawn with, so drawing them with what is stored is all that a form has to do. One whose text is kept as a
- * draft carries `data-draft`.
+ * Asks the user before an edited form is closed with its dialog, its screen or the page. The browser remembers the
+ * initial value of each field, so a form only has to be drawn with the stored values. A form that keeps its text as a
+ * draft has `data-draft` and never asks.
  */
 const asking = 'form:not([data-draft], [data-sending], [method="dialog"], [role="search"])';
 
-/** Something else stands in it than it was drawn with. */
+/** Whether the field has another value than it was drawn with. */
 export function isEditedField(field: Element): boolean {
   if (field instanceof HTMLSelectElement) {
     const drawn = [...field.options].findIndex((option) => option.defaultSelected);
@@ -21,14 +21,14 @@ export function isEditedField(field: Element): boolean {
 
 export const isEditedForm = (form: HTMLFormElement): boolean => [...form.elements].some(isEditedField);
 
-/** Forms that nobody sees any more have nothing to lose. */
+/** Hidden forms don't count. */
 export const hasEditedForm = (place: ParentNode, forms = "form"): boolean =>
   [...place.querySelectorAll<HTMLFormElement>(forms)].some((form) => form.checkVisibility() && isEditedForm(form));
 
-/** Something that was typed in `place` would be lost with it. */
+/** Whether closing `place` would lose typed text. */
 export const hasUnsavedForm = (place: ParentNode): boolean => hasEditedForm(place, asking);
 
-/** True when nothing that was typed in `place` is lost, or the user agrees. */
+/** Whether `place` can be closed: no typed text is lost, or the user agrees to that. */
 export async function mayClose(place: ParentNode): Promise<boolean> {
   if (!hasUnsavedForm(place)) return true;
   return ask({
@@ -40,7 +40,7 @@ export async function mayClose(place: ParentNode): Promise<boolean> {
   });
 }
 
-/** For dialogs, whatever closes them for the user, and for the page itself. Screens ask `mayClose` when one leaves them. */
+/** Asks before a dialog or the page is closed. Screens call `mayClose` themselves. */
 export function watchEditedForms(): void {
   document.addEventListener(
     "cancel",
@@ -55,7 +55,7 @@ export function watchEditedForms(): void {
   document.addEventListener("keydown", (event) => {
     const dialog = [...document.querySelectorAll<HTMLDialogElement>("dialog[open]")].at(-1);
     if (event.key !== "Escape" || event.isComposing || !dialog || !hasUnsavedForm(dialog)) return;
-    // a second Escape in a row closes a dialog without asking anybody
+    // browsers close a dialog at the second Escape in a row without a `cancel` event
     event.preventDefault();
     dismiss(dialog);
   });

@@ -1,4 +1,7 @@
-/** Of the platform, not of the code: no line, a broken address, an argument that this browser doesn't take. */
+/**
+ * Messages with which browsers report a lost connection, a broken address or a missing feature. They use the same error
+ * types as for mistakes in the code.
+ */
 const ofPlatform = /^(Failed to |NetworkError|Load failed|Invalid URL|network error|error loading|Importing a module)/i;
 
 const isFault = (error: unknown): boolean =>
@@ -6,20 +9,20 @@ const isFault = (error: unknown): boolean =>
   !ofPlatform.test(error.message);
 
 /**
- * A fault of the code leaves a trace in the console and fails the tests, also where the user needs no word or gets a
- * polite sentence. Whatever else went wrong is left to whoever has caught it.
+ * Call it in each `catch` block. Mistakes in the code then appear in the console and fail the tests, even if the user
+ * sees only a polite message or none. It ignores all other errors: handling those is the caller's business.
  */
 export function reportFault(error: unknown): void {
-  // the service reads records with the same code, and has no such function
+  // Node.js, where the local service uses this module, has no `reportError`
   if (isFault(error)) globalThis.reportError?.(error);
 }
 
-/** For `catch`: what may fail without a word. */
+/** For `.catch()`, where the user needs no message. */
 export const unheard = (error: unknown): undefined => {
   reportFault(error);
 };
 
-/** For `catch`: what may fail without a word, and what stands in its place. */
+/** For `.catch()`, where the user needs no message and the caller gets `value` instead. */
 export const orElse =
   <Value>(value: Value) =>
   (error: unknown): Value => {

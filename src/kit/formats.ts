@@ -1,11 +1,11 @@
 /**
- * How the app writes times, numbers and names. Times are put together by hand: the platform's own formatter takes 40 ms
- * to find its first word, on a cheap phone 150, and at every start the chat list would wait for it.
+ * Times, numbers and names as texts. Times are built by hand, because the first use of `Intl.DateTimeFormat` takes 40
+ * ms, on a cheap phone 150, and the chat list would wait for it at every start.
  */
 
 const weekdays = ["воскресенье", "понедельник", "вторник", "среда", "четверг", "пятница", "суббота"];
 const shortWeekdays = ["вс", "пн", "вт", "ср", "чт", "пт", "сб"];
-/** As a date names them. */
+/** In the form that follows a day: "3 января". */
 export const months = "января февраля марта апреля мая июня июля августа сентября октября ноября декабря".split(" ");
 const shortMonths = "янв. февр. мар. апр. мая июн. июл. авг. сент. окт. нояб. дек.".split(" ");
 
@@ -51,7 +51,7 @@ export function fullDate(ms: number): string {
   return `${name}, ${day.getDate()} ${month} ${day.getFullYear()} г. в ${clock(ms)}`;
 }
 
-/** After 1, after 2 to 4, after 5 and more. */
+/** The forms of a noun after 1, after 2 to 4, and after 5 or more. */
 export type CountForms = readonly [one: string, few: string, many: string];
 
 /** "3 сообщения" */
@@ -62,7 +62,7 @@ export function counted(count: number, [one, few, many]: CountForms): string {
 
 /** The first letters of the first two words. */
 export function initials(name: string): string {
-  // a quotation mark is no letter: «Колос» gives К
+  // skips quotation marks: «Колос» gives К
   const letters = name.match(/(?<![\p{L}\p{N}])[\p{L}\p{N}]/gu) ?? ["?"];
   return letters.slice(0, 2).join("").toLocaleUpperCase("ru");
 }

@@ -2,14 +2,14 @@ import { isRecord } from "./records";
 import { ApiError, type Fetcher, readFailed, requestJson } from "./request-json";
 
 /**
- * On a slow line the device answers a read first, with the copy that it has. What will be written back must not come from
- * there, or saving it would undo what was saved since; nor may a copy prove who is signed in.
+ * On a slow connection the service worker answers reads with saved copies. Two kinds of reads must not get one: data
+ * that will be edited and written back, because that would undo newer changes, and the check who is signed in.
  */
 
-/** Makes the service worker ask the server first, even when it has a copy or believes to be offline. */
+/** The header that makes the service worker ask the server first, even if it has a copy or seems to be offline. */
 export const networkFirst = { "x-quilba-connectivity-probe": "1" };
 
-/** The device has answered, not the server. */
+/** Whether the response is a saved copy and not from the server. */
 export const isSavedCopy = ({ headers }: Pick<Response, "headers">): boolean => headers.has("x-quilba-offline");
 
 export interface FreshReadOptions {
@@ -17,7 +17,7 @@ export interface FreshReadOptions {
   timeoutMs?: number;
 }
 
-/** Reads /api/ plus `path`; fails when the server itself doesn't answer. */
+/** Reads /api/ plus `path` from the server; fails when only a copy could be had. */
 export async function readFresh(
   path: string,
   account: string | null,

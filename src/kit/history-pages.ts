@@ -1,21 +1,20 @@
-/** One page of a history, as every reader of it gets it. */
+/** One page of a message history, and what follows it. */
 export interface HistoryStep<Page> {
   page: Page;
-  /** Names the next older page; null when this one is the last that can be read. */
+  /** The cursor of the next older page; null after the last one. */
   next: string | null;
-  /** The answer leads back to where the reading has been: what is older stays unknown. */
+  /** The cursor repeats an earlier one. Reading ends here, and older messages stay unread. */
   isLost: boolean;
 }
 
 const longestCursor = 3000;
 
-/** For who reads many histories. The browser opens six connections: whoever opens a conversation meanwhile must not wait. */
+/** How many histories may be read at a time. Browsers open six connections, and some must stay free for the user. */
 export const historiesAtOnce = 4;
 
 /**
- * Goes through a history from page to page, back in time: each names the next older one. Everything that needs more than
- * one page reads through here, from the server as well as from the device. `read` gives null to end it. Which messages
- * count, and how far to go, is the reader's matter.
+ * Reads a history page by page, from the newest to the oldest, on the server or on the device. It ends when `read`
+ * returns null or the caller stops.
  */
 export async function* historyPages<Page extends { nextCursor?: unknown }>(
   read: (before?: string) => Promise<Page | null>,

@@ -1,4 +1,4 @@
-/** Markup made from templates. Each value is escaped where it enters, so a name can never become a tag. */
+/** Markup from templates. Every inserted value is escaped, so that a user's text can never become a tag. */
 
 export class Markup {
   constructor(readonly text: string) {}
@@ -11,7 +11,7 @@ type Value = Markup | string | number | bigint | boolean | null | undefined | re
 
 const entities: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;", "'": "&#39;" };
 
-/** Text for markup: null and an absent value give nothing. */
+/** Escapes a value for markup. Null and undefined become an empty text. */
 export function esc(value: unknown): string {
   return value === null || value === undefined ? "" : String(value).replace(/[&<>"']/g, (sign) => entities[sign] ?? "");
 }
@@ -19,7 +19,7 @@ export function esc(value: unknown): string {
 function insert(value: Value): string {
   if (value instanceof Markup) return value.text;
   if (Array.isArray(value)) return value.map(insert).join("");
-  // `condition && html`…`` may leave a false behind
+  // `condition && html`…`` gives false when the condition fails
   return value === false ? "" : esc(value);
 }
 
@@ -27,12 +27,12 @@ export function html(parts: TemplateStringsArray, ...values: Value[]): Markup {
   return new Markup(parts.reduce((text, part, index) => text + insert(values[index - 1]) + part));
 }
 
-/** The only place that turns markup into elements. */
+/** Replaces the content of `target`. Only this module writes markup into the page. */
 export function fill(target: Element, markup: Markup): void {
   target.innerHTML = markup.text;
 }
 
-/** The elements on top of the markup, from one reading of it. */
+/** The outermost elements of the markup, parsed in one go. */
 export function elementsOf(markup: Markup): HTMLElement[] {
   const template = document.createElement("template");
   fill(template, markup);

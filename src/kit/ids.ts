@@ -4,6 +4,6 @@ export function uuid(): string {
   return Array.from(crypto.getRandomValues(new Uint8Array(24)), (byte) => byte.toString(16).padStart(2, "0")).join("");
 }
 
-/** An id made by the server or by another device. */
+/** Whether the value is a valid id, made here, by the server or by another device. */
 export const isId = (value: unknown): value is string =>
   typeof value === "string" && /^[A-Za-z0-9_-]{1,100}$/.test(value);

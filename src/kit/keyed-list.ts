@@ -2,15 +2,15 @@ import { elementOf, elementsOf, Markup } from "./html";
 
 interface Drawn {
   id: string;
-  /** Undefined: it tells nothing any more of what the row should show. */
+  /** Undefined after `distrustRows`: the row must be drawn again, even for an equal item. */
   item: unknown;
   text: string;
 }
 
-/** What each row was drawn from. */
+/** The item and the markup that each row was last drawn from. */
 const drawn = new WeakMap<Element, Drawn>();
 
-/** What the rows show has changed without their items: the next drawing goes through all of them. */
+/** Makes the next `patchList` draw all rows again. Needed when their markup depends on more than their items. */
 export function distrustRows(list: Element): void {
   for (const row of list.children) {
     const old = drawn.get(row);
@@ -18,12 +18,12 @@ export function distrustRows(list: Element): void {
   }
 }
 
-/** A part that somebody else has put into a row: it stays where it is, whatever the row becomes. */
+/** Whether another module has inserted this part into a row. Such parts are never moved or removed. */
 const isGuest = (part: Node): boolean => part instanceof Element && part.hasAttribute("data-guest");
 
 /**
- * Gives `row` what `fresh` has and the drawing before it had not. Parts that are the same in both drawings stay as they
- * are, with everything that came to them since: a photo, a progress, a playing sound.
+ * Changes `row` where the new drawing `fresh` differs from the last one, `before`. Equal parts are left alone, with
+ * everything that was added to them since: a photo, a progress bar, a playing sound.
  */
 function takeOver(row: Element, before: Element, fresh: Element): void {
   for (const name of before.getAttributeNames()) if (!fresh.hasAttribute(name)) row.removeAttribute(name);
@@ -31,7 +31,10 @@ function takeOver(row: Element, before: Element, fresh: Element): void {
   const parts = [...row.childNodes].filter((part) => !isGuest(part));
   const old = before.childNodes.length === parts.length ? [...before.childNodes] : parts;
   const wanted = [...fresh.childNodes];
-  /** The part that `fresh` takes the place of: of its kind, with nothing added to it and not needed further down. */
+  /**
+   * The old part to change into the new one: of the same type, unchanged since its drawing, and not needed further
+   * down.
+   */
   function replacedBy(part: Node, index: number): Element | null {
     const there = parts[index];
     const isFree = there instanceof Element && there.nodeName === part.nodeName && old[index]?.isEqualNode(there);
@@ -42,7 +45,7 @@ function takeOver(row: Element, before: Element, fresh: Element): void {
     const same = old.findIndex((node, index) => index >= next && node.isEqualNode(part));
     const there = same < 0 ? replacedBy(part, next) : null;
     if (there) {
-      // whoever is just pressing a button in it, or stands on one, keeps it
+      // changes the part in place, so that a button in it keeps the focus and a press that has begun
       takeOver(there, there, part as Element);
       next += 1;
     } else if (same < 0) row.insertBefore(part, parts[next] ?? null);
@@ -54,19 +57,22 @@ function takeOver(row: Element, before: Element, fresh: Element): void {
   for (const gone of parts.slice(next)) gone.remove();
 }
 
-/** The values in markup: of attributes, and texts. */
+/** Matches the attribute values and the texts in markup. */
 const valuesIn = /(?<==")[^"]+|(?<=>)[^<]+/g;
 
-/** Changes the values in a row that was drawn from `old` into those of `text`; false: they differ in more than that. */
+/**
+ * Replaces only the texts and attribute values of a row. Returns false if `old` and `text` differ in their elements,
+ * too.
+ */
 function refill(row: Element, old: string, text: string): boolean {
-  // what markup writes otherwise than the page holds it is left to the browser
+  // an escaped character differs between the markup and the page
   if (text.includes("&") || old.replace(valuesIn, "_") !== text.replace(valuesIn, "_")) return false;
   const before = old.match(valuesIn) ?? [];
   const after = text.match(valuesIn) ?? [];
   const holders: Node[] = [];
   const nodes = document.createTreeWalker(row, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT);
   for (let node: Node | null = row; node; node = nodes.nextNode())
-    // others came to the row since
+    // skips attributes and texts that other modules have added
     for (const holder of node instanceof Element ? node.attributes : [node])
       if (holder.nodeValue === before[holders.length]) holders.push(holder);
   if (holders.length < before.length) return false;
@@ -76,8 +82,9 @@ function refill(row: Element, old: string, text: string): boolean {
 }
 
 /**
- * Gives the rows that stand there to the first `items`, whomever they were drawn for: what all rows have in common the
- * browser then need not make anew. `patchList` does the rest. Not for rows that somebody stands on or presses.
+ * Reuses the existing rows for the first `items`, whatever they showed before. That is faster than creating elements.
+ * Call `patchList` afterwards. Don't use it while the user may press a row: it would become another one under his
+ * finger.
  */
 export function reuseRows<Item>(
   list: Element,
@@ -94,9 +101,9 @@ export function reuseRows<Item>(
 }
 
 /**
- * Makes the children of `list` follow `items`; answers whether anything changed. A row is touched only when its markup
- * changed, and then only in the parts that did; it is moved only when its neighbours changed. So scrolling place, focus,
- * selection and playing media survive. With `isSame` an unchanged item costs that comparison alone.
+ * Updates the children of `list` to show `items`, and returns whether anything changed. Only the changed parts of
+ * changed rows are touched, and rows move only when their order changes. So the scroll position, the focus, the
+ * selection and playing media survive. `isSame` saves drawing the markup of unchanged items.
  */
 export function patchList<Item>(
   list: Element,
@@ -106,15 +113,15 @@ export function patchList<Item>(
   draw: (item: Item) => Markup,
   isSame: (drawn: Item, item: Item) => boolean = () => false,
 ): boolean {
-  /** The row was drawn from such an item. */
-  function holds(row: Element, item: Item | undefined): boolean {
+  /** Whether the row already shows this item. */
+  function shows(row: Element, item: Item | undefined): boolean {
     const old = drawn.get(row);
     return old?.item !== undefined && item !== undefined && old.id === key(item) && isSame(old.item as Item, item);
   }
 
-  /** Follows a changed item; answers whether that is to be seen. */
-  function update(row: Element, item: Item): boolean {
-    if (holds(row, item)) return false;
+  /** Draws the row again if its item has changed. Returns whether its markup changed. */
+  function updateRow(row: Element, item: Item): boolean {
+    if (shows(row, item)) return false;
     const old = drawn.get(row);
     const markup = draw(item);
     drawn.set(row, { id: key(item), item, text: markup.text });
@@ -123,10 +130,10 @@ export function patchList<Item>(
     return true;
   }
 
-  // most often nothing or little changed: what is right at both ends stays out of it
+  // usually little has changed: the rows that are right at both ends need no more work
   let start = 0;
   let next = list.firstElementChild;
-  while (next && holds(next, items[start])) {
+  while (next && shows(next, items[start])) {
     next = next.nextElementSibling;
     start += 1;
   }
@@ -134,7 +141,7 @@ export function patchList<Item>(
   let after: Element | null = null;
   while (end > start && next !== after) {
     const row: Element | null = after ? after.previousElementSibling : list.lastElementChild;
-    if (!row || !holds(row, items[end - 1])) break;
+    if (!row || !shows(row, items[end - 1])) break;
     after = row;
     end -= 1;
   }
@@ -144,7 +151,7 @@ export function patchList<Item>(
   const wanted = new Set(middle.map(key));
   const rows = new Map<string, Element>();
   let changed = false;
-  // what goes leaves first: the rows behind it then keep their places and need no move, which would stop their media
+  // removes old rows first, so that the rows after them needn't move: moving an element stops its media
   for (let row = next; row && row !== after; ) {
     const following: Element | null = row.nextElementSibling;
     const id = drawn.get(row)?.id ?? row.getAttribute(attribute);
@@ -159,7 +166,7 @@ export function patchList<Item>(
 
   for (const item of middle) {
     const row = rows.get(key(item));
-    if (row && update(row, item)) changed = true;
+    if (row && updateRow(row, item)) changed = true;
   }
   const missing = middle
     .filter((item) => !rows.has(key(item)))
@@ -176,7 +183,7 @@ export function patchList<Item>(
     const row = rows.get(key(item));
     if (!row) throw new Error("a row without an element");
     if (next && row === next.nextElementSibling) {
-      // one row went further down: it leaves, so that not all others have to move up
+      // a row has moved down: taking it out is cheaper than moving all the others up
       next.remove();
       next = row;
       changed = true;

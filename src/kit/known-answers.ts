@@ -2,9 +2,9 @@ import { RecentMap } from "./recent-map";
 import type { JsonReply } from "./request-json";
 
 /**
- * What the server has last answered to this page, with the tag of each answer. A read that sends the tag along costs a
- * few bytes while nothing has changed, and gives the very same object as before: whoever polls sees by that alone that
- * there is nothing to do.
+ * Remembers the server's last answers with their tags. A request that sends the tag costs few bytes while nothing has
+ * changed, and its caller gets the same object as before. So code that polls can see by comparing objects that nothing
+ * is new.
  */
 
 export interface KnownAnswer {
@@ -13,7 +13,7 @@ export interface KnownAnswer {
 }
 
 export function createKnownAnswers(most = 30) {
-  // a search goes through thousands of conversations: the answers that are polled must not leave for them
+  // separate maps: a search reads thousands of conversations, and must not push out the answers that are polled
   const answers = { thread: new RecentMap<KnownAnswer>(most), other: new RecentMap<KnownAnswer>(most) };
   const answersTo = (path: string) => answers[path.startsWith("thread?") ? "thread" : "other"];
   const keyOf = (account: string | null, path: string) => JSON.stringify([account, path]);
@@ -21,7 +21,7 @@ export function createKnownAnswers(most = 30) {
   return {
     find: (account: string | null, path: string): KnownAnswer | undefined => answersTo(path).get(keyOf(account, path)),
 
-    /** The data of a good reply to a read that has sent the tag of `known`. */
+    /** The data of a successful reply; those of `known` when the server says that nothing has changed. */
     take(account: string | null, path: string, { response, data }: JsonReply, known?: KnownAnswer): unknown {
       const tag = response.headers.get("etag");
       const isSame = known !== undefined && (response.status === 304 || tag === known.tag);

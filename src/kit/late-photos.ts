@@ -2,7 +2,7 @@ import type { Lifetime } from "./lifetime";
 
 const nothing = `url("data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg"/>')}")`;
 
-/** A photo that the device doesn't have leaves its place empty, not torn, and is asked for again with the network. */
+/** Shows an empty space instead of a broken image for photos that fail to load, and loads them again when online. */
 export function awaitPhotos(root: Element, life: Lifetime): void {
   const missing = new Set<HTMLImageElement>();
   const note = ({ target: photo }: Event) => {

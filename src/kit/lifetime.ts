@@ -1,9 +1,9 @@
 import type { EventsOf } from "./announce";
 
-/** Whoever opens something says at once how it closes. */
+/** Collects what has to be closed together: listeners, timers, cameras. Register each one when you open it. */
 export interface Lifetime {
   readonly ended: boolean;
-  /** Runs `cleanUp` at the end; at once when the end has already come. */
+  /** Runs `cleanUp` when the lifetime ends, or now if it has ended already. */
   own(cleanUp: () => void): void;
   /** Listens to one event or to several until this lifetime ends. */
   listen<Target extends EventTarget, Name extends keyof EventsOf<Target>>(
@@ -36,7 +36,7 @@ export function createLifetime(): Lifetime {
       const pending = cleanUps ?? [];
       cleanUps = null;
       const failures: unknown[] = [];
-      // the last opened closes first, and each one closes even when another one fails
+      // in reverse order, and each clean-up runs even if another one fails
       for (const cleanUp of pending.reverse()) {
         try {
           cleanUp();
@@ -50,12 +50,12 @@ export function createLifetime(): Lifetime {
   return life;
 }
 
-/** Waits for `work`, but no longer than `life` lasts: whoever has gone on waits for something else. */
+/** Waits until `work` is done or `life` ends. */
 export async function during(life: Lifetime, work: () => unknown): Promise<void> {
   await Promise.race([work(), new Promise<void>((resolve) => life.own(resolve))]);
 }
 
-/** Ends the lifetime with the page. A page that Back may revive just as it was goes on then. */
+/** Ends the lifetime when the page closes, but not when the browser keeps the page in memory for Back. */
 export function endWithPage(life: Lifetime, events: EventTarget = window): void {
   life.listen(events, "pagehide", ({ persisted }) => {
     if (!persisted) life.end();

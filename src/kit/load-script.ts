@@ -1,11 +1,11 @@
-/** Runs the script of a library that is no module. Fails when it doesn't come, and when `stop` aborts. */
+/** Loads a library that is a classic script. Fails when it can't be loaded or `stop` aborts. */
 export function loadScript(address: string, stop: AbortSignal, referrerPolicy: ReferrerPolicy = ""): Promise<void> {
   const script = document.createElement("script");
   script.src = address;
   script.referrerPolicy = referrerPolicy;
   return new Promise((resolve, reject) => {
     const fail = () => {
-      // the next one begins anew
+      // a failed element can't load again; the next call adds a new one
       script.remove();
       reject(new Error(`${address} did not load`));
     };

@@ -14,11 +14,11 @@ function load(name: string): Promise<void> {
   });
 }
 
-/** A style sheet that comes with its section: once, whoever needs it too. Fails when the file does. */
+/** Loads a style sheet, once for all callers. Fails when the file can't be loaded. */
 export function loadStyle(name: string): Promise<void> {
   const sheet = sheets.get(name) ?? load(name);
   sheets.set(name, sheet);
-  // the next one tries again
+  // lets the next call try again
   sheet.catch(() => sheets.delete(name));
   return sheet;
 }

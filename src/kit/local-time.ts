@@ -1,4 +1,4 @@
-/** Times as the fields of a form have them: those of this device. */
+/** Values for date and time fields, in the time zone of this device. */
 
 /** "2025-01-03T09:05" */
 export function localDateInput(ms: number): string {

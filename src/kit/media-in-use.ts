@@ -1,8 +1,9 @@
 import { reportFault } from "./faults";
-/** On the voice button, or on the dialog of the camera. */
+
+/** Matches the voice button or the camera dialog while it records. */
 export const recordingMark = '[data-recording="1"], [aria-label="Завершить запись"]';
 
-/** The call screen, and the button that leads back to it. */
+/** Matches the open call screen, or the button that returns to it. */
 const callMark = "dialog[open] [data-remote], [data-resume-call]";
 
 export function isCallInProgress(page = document, events: Window | null = page.defaultView): boolean {
@@ -10,11 +11,11 @@ export function isCallInProgress(page = document, events: Window | null = page.d
     return page.querySelector(callMark) !== null || events?.quilbaCallInProgress?.() === true;
   } catch (error) {
     reportFault(error);
-    // better to wait for a call that has ended than to disturb one
+    // if the check fails, assume a call: waiting without need is better than disturbing one
     return true;
   }
 }
 
-/** A call or a recording runs: what takes the line, the microphone or the page itself stands aside. */
+/** Whether the user is recording or in a call. Updates, reloads and sounds wait until that is over. */
 export const isMediaInUse = (page = document, events: Window | null = page.defaultView): boolean =>
   page.querySelector(recordingMark) !== null || isCallInProgress(page, events);

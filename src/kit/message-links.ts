@@ -1,11 +1,11 @@
-/** The one finder of web addresses in what people write. */
+/** Finds web addresses in texts that people write. */
 
 export interface FoundLink {
-  /** Where it begins in the text. */
+  /** The index of its first character in the text. */
   at: number;
-  /** As it was written. */
+  /** The address as written, perhaps without "https://". */
   address: string;
-  /** What to open. */
+  /** The full address to open. */
   target: string;
 }
 
@@ -16,7 +16,7 @@ const brackets = ["()", "[]", "{}", "«»"] as const;
 
 const count = (text: string, sign: string): number => text.split(sign).length - 1;
 
-/** Leaves out the punctuation of the sentence round the address. A bracket that the address has opened belongs to it. */
+/** Removes the punctuation after an address. A closing bracket stays if the address contains the opening one. */
 function trimAddress(text: string): string {
   const foreign = new Map(
     brackets.map(([opener = "", closer = ""]) => [closer, count(text, closer) - count(text, opener)]),
@@ -31,7 +31,7 @@ function trimAddress(text: string): string {
   return text.slice(0, end);
 }
 
-/** The address to open; none for one that carries a name or password, which could pass for another site. */
+/** Returns the address to open; null if it contains a name or a password, which can make it look like another site. */
 function readAddress(text: string): string | null {
   if (text.length > addressLimit || !URL.canParse(text)) return null;
   const url = new URL(text);

@@ -1,7 +1,7 @@
 import { html, type Markup } from "./html";
 import { findLinks } from "./message-links";
 
-/** Text as it was written, with its web addresses made to links. */
+/** The text of a message, with links instead of web addresses. */
 export function messageTextHtml(text: string | null | undefined): Markup {
   const source = text ?? "";
   const parts: (string | Markup)[] = [];

@@ -1,8 +1,8 @@
 import { isRecord } from "./records";
 
 /**
- * The bridge of the Android shell: all that a page may ask it, and how. It is a program of its own, and older than the
- * page or newer.
+ * The operations of the Android shell that a page can call. The shell is installed separately, so it may be older or
+ * newer than the page.
  */
 
 declare global {
@@ -11,7 +11,10 @@ declare global {
     QuilbaDevice?: QuilbaDevice;
   }
 
-  /** Any operation may be missing in an older shell, and may throw: that counts as no answer. */
+  /**
+   * An older shell may lack any operation, and any may throw. Call them through `askDevice`, which treats both as no
+   * answer.
+   */
   interface QuilbaDevice {
     /** True while the phone has no network. */
     isOffline?(): unknown;
@@ -19,15 +22,15 @@ declare global {
     networkRestored?(): unknown;
     /** The event "quilba-network-check" follows, with this id and a result. */
     requestNetworkCheck?(requestId: string): unknown;
-    /** Where the notification leads that was pressed last: a fragment of the app's address, or an empty text. */
+    /** The target of the last pressed notification, as a fragment of the app's address; empty when there is none. */
     peekMessageNotification?(): unknown;
-    /** Takes it, if it is still this one, and answers it; else an empty text. */
+    /** Removes that target and returns it, if it is still `expected`; else returns an empty text. */
     consumeMessageNotification?(expected: string): unknown;
     /** Drops the stored right to renew the push subscription. */
     revokePushRefresh?(): unknown;
     /** Exactly true when the shell can read the code out of an SMS. */
     smsCodeAvailable?(): unknown;
-    /** Exactly true when it listens; the event "quilba-sms-code" follows. */
+    /** Exactly true when the shell waits for an SMS; the event "quilba-sms-code" follows. */
     startSmsCode?(attempt: string): unknown;
     cancelSmsCode?(attempt: string): unknown;
     /** The version of the shell. */
@@ -36,25 +39,25 @@ declare global {
     mediaAccessState?(): unknown;
     /** Asks Android for the microphone and the camera; one or more events "quilba-media-result" follow. */
     requestMediaPermissions?(): unknown;
-    /** Opens what Android lets the app do. */
+    /** Opens Android's page with the permissions of the app. */
     openSettings?(): unknown;
     /** The event "quilba-push-token" follows, with this id and a `token` or an `errorCode`. */
     requestPushToken?(requestId: string): unknown;
     /** True when Android lets the app show notifications. */
     notificationsAllowed?(): unknown;
-    /** Asks Android to let the app show them; the event "quilba-notifications-result" follows. */
+    /** Asks the user to allow notifications; the event "quilba-notifications-result" follows. */
     requestNotifications?(): unknown;
-    /** 1: the device is registered in two steps, or not at all. */
+    /** 1 if the shell supports the registration of the device in two steps. */
     deliveryBindingProtocol?(): unknown;
-    /** 1: it shows reminders of a group. */
+    /** 1 if the shell can show group reminders. */
     groupReminderProtocol?(): unknown;
-    /** 1: it keeps a receipt of each test notification. */
+    /** 1 if the shell stores a receipt for each test notification. */
     diagnosticProbeProtocol?(): unknown;
-    /** JSON: the receipt of that test, or of the "latest"; an empty text when there is none. */
+    /** The receipt of a test notification as JSON, or an empty text. The id "latest" stands for the last one. */
     diagnosticProbeReceipt?(probeId: string, owner: string): unknown;
     /** Exactly true when the shell has stored the right to renew the push subscription by itself. */
     bindPushRefresh?(owner: string, grant: string, expiresAt: number, token: string): unknown;
-    /** JSON: what an incoming call of this section needs on a closed screen, and whether it has it. */
+    /** The permissions for showing an incoming call on a locked screen, and whether they are given, as JSON. */
     incomingCallDisplayStatus?(section: string): unknown;
     /** Opens Android's setting for calls over the whole screen. */
     openIncomingCallSettings?(): unknown;
@@ -64,49 +67,54 @@ declare global {
     appUpdateStatus?(): unknown;
     /** The build code of the shell: a number, or its digits. */
     versionCode?(): unknown;
-    /** Exactly true: the package is being fetched and checked. The event "quilba-update-result" tells how it goes on. */
+    /**
+     * Exactly true: the package is being fetched and checked. The event "quilba-update-result" tells how it goes on.
+     */
     prepareAppUpdate?(path: string, sha256: string): unknown;
     /** Exactly true: Android installs the package that was checked. */
     installPreparedAppUpdate?(path: string, sha256: string): unknown;
     /** Fetches the package, checks it and hands it to Android. */
     installAppUpdate?(path: string, sha256: string): unknown;
-    /** The same in an older shell, which finds the digest by itself. */
+    /** Does the same in older shells, which look up the digest themselves. */
     openAppUpdate?(path: string): unknown;
     /** The page has seen that this build is installed. */
     acknowledgeAppUpdate?(code: number): unknown;
     /** Exactly true when the shell looks for an update and tells the person itself. */
     checkAppUpdate?(): unknown;
-    /** Exactly true when it updates by itself. */
+    /** Exactly true when the shell installs updates automatically. */
     automaticUpdatesEnabled?(): unknown;
     /** The event "quilba-automatic-updates-result" follows, with `saved`. */
     setAutomaticUpdatesEnabled?(isOn: boolean): unknown;
     /** Opens Android's settings for the app's notifications. */
     openNotificationSettings?(): unknown;
-    /** Holds a call behind other apps; the event "quilba-active-call-service" follows, with this id and a `phase`. */
+    /**
+     * Keeps a call running while other apps are in front; the event "quilba-active-call-service" follows, with this id
+     * and a `phase`.
+     */
     beginActiveCall?(lease: string, isVideo: boolean): unknown;
     endActiveCall?(lease: string): unknown;
-    /** 1: the phone itself can stand for a call. */
+    /** 1 if the shell can tell the server that the phone is still in a call. */
     callPresenceVersion?(): unknown;
     /** The event "quilba-call-presence" follows with the `nonce` as its id, and again when something changes. */
     bindCallPresence?(lease: string, call: string, owner: string, nonce: string): unknown;
-    /** 1: it lets a call use the camera behind other apps. */
+    /** 1 if the shell lets a call use the camera while other apps are in front. */
     callVideoModeVersion?(): unknown;
     /** The event "quilba-call-video-mode" follows. */
     setCallVideoMode?(lease: string, requestId: string, upgrade: string, phase: string): unknown;
-    /** Sends the sound to the loudspeaker or to the ear; the event "quilba-call-route" follows. */
+    /** Switches between the loudspeaker and the earpiece; the event "quilba-call-route" follows. */
     setCallSpeaker?(lease: string, requestId: string, isLoud: boolean): unknown;
-    /** JSON: what was pressed on the notification of a call, or an empty text. */
+    /** The button that was pressed on a call notification as JSON, or an empty text. */
     pendingIncomingCallAction?(): unknown;
-    /** Exactly true when this press was waiting, and is gone now. */
+    /** Removes that press. Exactly true when it was still waiting. */
     ackIncomingCallAction?(nonce: string): unknown;
-    /** Ends the phone's own ring. */
+    /** Stops the ringing of the phone. */
     silenceIncomingCall?(call: string): unknown;
   }
 }
 
 type Details<Name extends keyof QuilbaDevice> = Parameters<NonNullable<QuilbaDevice[Name]>>;
 
-/** What the shell answers. One that lacks the operation, or fails in it, has answered nothing. */
+/** Calls an operation of the shell. Returns undefined when the shell lacks it or fails. */
 export function askDevice<Name extends keyof QuilbaDevice>(
   device: QuilbaDevice | undefined,
   name: Name,
@@ -119,7 +127,7 @@ export function askDevice<Name extends keyof QuilbaDevice>(
   }
 }
 
-/** The same for an answer in JSON; an unreadable one tells nothing. */
+/** Calls an operation that answers in JSON. An unreadable answer counts as none. */
 export function askDeviceRecord<Name extends keyof QuilbaDevice>(
   device: QuilbaDevice | undefined,
   name: Name,
@@ -137,7 +145,7 @@ export function askDeviceRecord<Name extends keyof QuilbaDevice>(
 export const shellVersion = (userAgent = navigator.userAgent): string | undefined =>
   /QUILBANative\/([\d.]*)/.exec(userAgent)?.[1];
 
-/** Our own shell, also one whose bridge doesn't answer, or another app that shows the page in a web view. */
+/** Whether the page runs inside an app: our shell, or another app's web view. */
 export const isInsideApp = (events: Window = window, device = events.QuilbaDevice): boolean =>
   device !== undefined ||
   events.QuilbaPlugins !== undefined ||

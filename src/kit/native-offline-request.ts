@@ -2,8 +2,8 @@ import type { NativeRequestOptions } from "../offline/native-requests";
 import type { Fetcher } from "./request-json";
 
 /**
- * Inside the Android shell a page can run before any service worker stands before it. Then the page answers saved reads
- * itself. Everywhere else each request goes on untouched, and nothing of that is loaded.
+ * In the Android shell a page can run without a service worker at first. Then the page itself answers reads from saved
+ * copies. In a browser requests pass through unchanged, and that code isn't loaded.
  */
 
 export interface NativeOfflineRequestOptions extends Partial<NativeRequestOptions> {
@@ -11,7 +11,7 @@ export interface NativeOfflineRequestOptions extends Partial<NativeRequestOption
   controlled?: () => boolean;
 }
 
-/** The service worker has no page, and so no shell. */
+/** False in the service worker, which also uses this module and can't reach the shell. */
 const hasBridge = () => typeof document !== "undefined" && window.QuilbaDevice !== undefined;
 
 export function createNativeOfflineRequest({

@@ -1,7 +1,7 @@
 import { reportFault } from "./faults";
 import { readFailed } from "./request-json";
 
-/** `onDemand(import("./…"))`: code that comes when it is first needed, or a sentence that tells why it doesn't. */
+/** `onDemand(import("./…"))` gives a module, and fails with a text for the user when it can't be loaded. */
 export async function onDemand<Code>(code: Promise<Code>): Promise<Code> {
   try {
     return await code;

@@ -1,22 +1,22 @@
-/** Who runs this installation: the build puts the values of operator.json here. */
+/** The company that runs this installation. The build inserts the values of operator.json. */
 declare const __OPERATOR__: {
-  /** The name of the company, as the law has it. */
+  /** The legal name of the company. */
   readonly company: string;
   readonly taxNumber: string;
   readonly taxCode: string;
   readonly registrationNumber: string;
-  /** Where the company is at home. */
+  /** The postal address of the company. */
   readonly address: string;
-  /** The address of the installation for everybody. */
+  /** The public web address of this installation. */
   readonly site: string;
-  /** The same site at another host, over HTTPS. */
+  /** Another HTTPS address of the same site. */
   readonly otherSite: string;
-  /** The address of the review host; "" when there is none. */
+  /** The address for reviewers; "" when there is none. */
   readonly reviewOrigin: string;
-  /** Where people write when something is wrong. */
+  /** The e-mail address of the support. */
   readonly supportMail: string;
   readonly supportPhone: string;
-  /** Where a search on the map opens; it takes `text`. */
+  /** The address of a map search, which takes the query parameter `text`. */
   readonly mapSearch: string;
   /** The public register of medical licences. */
   readonly licenceRegister: string;

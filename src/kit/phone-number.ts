@@ -1,10 +1,12 @@
-/** A telephone number as it is stored and sent: plus, country code, number, 8 to 15 digits in all (E.164). */
+/**
+ * Whether the value is a phone number as it is stored: a plus sign and 8 to 15 digits with the country code (E.164).
+ */
 export const isPhoneNumber = (value: unknown): value is string =>
   typeof value === "string" && /^\+[1-9]\d{7,14}$/.test(value);
 
 const separators = /[\s().\u00a0\u2010-\u2015-]/g;
 
-/** A typed number without its separators; a plus sign leads when the country code is known to be there. */
+/** Removes the separators from a typed number, and adds the plus sign if it begins with a country code. */
 export function tidyPhone(value: unknown, { isRussian = true } = {}): string {
   const text = String(value ?? "").replace(separators, "");
   if (/^00[1-9]\d{7,14}$/.test(text)) return `+${text.slice(2)}`;
@@ -13,7 +15,7 @@ export function tidyPhone(value: unknown, { isRussian = true } = {}): string {
   return text;
 }
 
-/** A typed number that names its country itself. */
+/** Reads a typed number that includes the country code. */
 export function readFullPhone(value: unknown): string {
   const text = tidyPhone(value);
   if (isPhoneNumber(text)) return text;

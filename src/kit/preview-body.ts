@@ -1,9 +1,10 @@
 import { unheard } from "./faults";
+
 export const previewLimit = 15 * 1024 * 1024;
 
 /**
- * The body of a reply as one blob; null when it is larger than the limit: the rest is not downloaded. `check` runs
- * before each piece counts and ends the reading by an error.
+ * Downloads the body of a reply. Returns null as soon as it exceeds the limit. `check` runs for each piece and can end
+ * the download by throwing.
  */
 export async function readPreviewBody(
   response: Response,

@@ -1,4 +1,4 @@
-/** A page as text, for tests of its script. */
+/** Lets tests import the markup of a page as text. */
 declare module "*.html?raw" {
   const markup: string;
   export default markup;

@@ -2,12 +2,12 @@ import { reportFault } from "./faults";
 import { elementOf, html } from "./html";
 import type { JsonReply } from "./request-json";
 
-/** How long the reads took that the user waits for most, listed in the menu. */
+/** How long a read has taken. The menu lists the reads that users wait for most. */
 export interface ReadTiming {
   label: string;
   ms: number;
   status: number | "ошибка";
-  /** A copy from the device. */
+  /** Whether the answer was a copy from the device. */
   cached: boolean;
 }
 
@@ -32,7 +32,7 @@ export function timingLabel(address: string, { method = "GET" }: RequestInit = {
 const line = ({ label, ms, status, cached }: ReadTiming) =>
   `${label}: ${ms} мс · ${status}${cached ? " · сохранённая копия" : ""}`;
 
-/** A closed list is not written: each change in the page costs a slow phone more than the read's own drawing. */
+/** Updates the list only while it is open, because each change in the page costs time on a slow phone. */
 function writeList(panel: Element): void {
   const list = panel.querySelector("pre");
   if (list && panel.hasAttribute("open")) list.textContent = rows.map(line).join("\n");
@@ -41,7 +41,7 @@ function writeList(panel: Element): void {
 function showTiming(row: ReadTiming): void {
   rows.push(row);
   if (rows.length > mostRows) rows.shift();
-  // the service worker reads too, and has no menu
+  // the service worker uses this module too, and has no menu
   const menu = typeof document === "undefined" ? null : document.querySelector(".header-menu");
   if (!menu) return;
   let panel = menu.querySelector("#demo-read-timings");
@@ -56,7 +56,7 @@ function showTiming(row: ReadTiming): void {
   writeList(panel);
 }
 
-/** Gives what the operation gives, and fails as it fails. */
+/** Runs a read and records its time. The result and the errors are those of `operation`. */
 export async function measureDemoRead(
   address: string,
   options: RequestInit,
@@ -79,7 +79,7 @@ export async function measureDemoRead(
       });
     } catch (error) {
       reportFault(error);
-      // a list that cannot be shown disturbs no request
+      // a failure to show the time must not fail the request
     }
   };
   try {

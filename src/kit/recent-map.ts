@@ -1,4 +1,4 @@
-/** A map that forgets: only the entries that were set last stay. */
+/** A map with a limited size. It keeps the entries that were set last. */
 export class RecentMap<Value> extends Map<string, Value> {
   constructor(private readonly most: number) {
     super();

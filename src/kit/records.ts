@@ -1,24 +1,27 @@
 import { reportFault } from "./faults";
-/** For the readers at the door: data from the server, the device store and other windows enters as `unknown`. */
+
+/** Whether the value is an object with fields. Use it to check data from the server, the device and other windows. */
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === "object" && value !== null && !Array.isArray(value);
 
-/** The records of a list; whatever else it holds or is counts as nothing. */
+/** The objects in a list. Other entries are left out, and a value that is no list gives an empty one. */
 export const recordsOf = (value: unknown): Record<string, unknown>[] =>
   Array.isArray(value) ? value.filter(isRecord) : [];
 
-/** A field of a record that should be a text: whatever else it is counts as empty. */
+/** The value if it is a text, else an empty text. */
 export const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
 
-/** Ours are written for people. The engine and the libraries speak English, and may quote what they were given. */
+/**
+ * Whether the message is one of ours, which are Russian and written for users. Those of browsers and libraries are not.
+ */
 const isSentence = ({ name, message }: Error): boolean =>
   /[а-яё]/i.test(message) && !/^(Eval|Range|Reference|Syntax|Type|URI)Error$/.test(name);
 
-/** The device has no room left. */
+/** Whether the error means that the device has no free space. */
 export const isOutOfRoom = (error: unknown): boolean =>
   error instanceof DOMException && error.name === "QuotaExceededError";
 
-/** The sentence for the user: that of the error, else that of the place where it was caught. */
+/** The text that tells the user about an error: its own message if that is written for users, else `fallback`. */
 export function messageOf(error: unknown, fallback = "Не удалось выполнить действие. Повторите."): string {
   if (error instanceof DOMException)
     return isOutOfRoom(error)
@@ -29,14 +32,14 @@ export function messageOf(error: unknown, fallback = "Не удалось вып
   return fallback;
 }
 
-/** Called off: by the person, or by who had begun it. */
+/** Whether the error means that the user or the code has cancelled the operation. */
 export const isAbort = (error: unknown): boolean => isRecord(error) && error.name === "AbortError";
 
-/** The HTTP status of a refusal; 0 for an error of another kind. */
+/** The HTTP status if the server has refused a request; 0 for other errors. */
 export const statusOf = (error: unknown): number =>
   isRecord(error) && typeof error.status === "number" ? error.status : 0;
 
-/** A list that comes as JSON text; a broken one counts as empty. */
+/** Parses a JSON text with a list. Anything else gives an empty list. */
 export function readList(value: unknown): unknown[] {
   try {
     const list: unknown = JSON.parse(textOf(value));

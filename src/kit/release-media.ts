@@ -1,4 +1,4 @@
-/** Lets a player go: its decoder and its download end, not only the sound. */
+/** Stops a player and frees its decoder and its download, which `pause` would keep. */
 export function releaseMedia(player: HTMLMediaElement): void {
   player.pause();
   player.removeAttribute("src");

@@ -4,7 +4,7 @@ import { reportFault } from "./faults";
 import { measureDemoRead } from "./read-timing";
 import { messageOf, statusOf } from "./records";
 
-/** An exchange of JSON with the own server: one deadline over connection, headers and body; nothing is repeated. */
+/** The reply to a JSON request. */
 export interface JsonReply {
   response: Response;
   data: unknown;
@@ -12,7 +12,7 @@ export interface JsonReply {
 
 export type Fetcher = (url: string, options?: RequestInit) => Promise<Response>;
 
-/** A refusal of the server: its own sentence, and the status. A `code` tells apart what shares a status. */
+/** The server has refused a request. Carries its text and status, and perhaps a `code` that names the reason. */
 export class ApiError extends Error {
   constructor(
     message: string,
@@ -23,21 +23,23 @@ export class ApiError extends Error {
   }
 }
 
-/** The code of a refusal that is the device's own: it can't ask the server now whether something may still be read. */
+/**
+ * The code with which the device itself refuses: it can't check with the server whether the user may still read this.
+ */
 export const unconfirmedAccess = "access-unconfirmed";
 
 export const readFailed = "Не удалось связаться с сервером. Проверьте интернет и повторите.";
-/** For whoever has written no message: without a network the service worker speaks of those. */
+/** The text for a failed action that wasn't a message. Offline, the service worker's own text is about messages. */
 export const failureText = (error: unknown, fallback?: string): string =>
   statusOf(error) === 503 ? readFailed : messageOf(error, fallback);
 
-/** The same failure, in these words. */
+/** Throws the error again, with the text of `failureText`. */
 export function failPlainly(error: unknown): never {
   throw new Error(failureText(error), { cause: error });
 }
 export const writeUnconfirmed = "Нет подтверждения от сервера. Проверьте результат перед повторной отправкой.";
 
-/** Answers whatever the status is: judging it is the caller's business. */
+/** Sends a request once, with one time limit for connection and body. It returns refusals too: check the status. */
 export async function requestJson(
   url: string,
   options: RequestInit = {},
@@ -51,7 +53,7 @@ export async function requestJson(
   const exchange = async (deadline: AbortSignal): Promise<JsonReply> => {
     const signal = options.signal ? AbortSignal.any([options.signal, deadline]) : deadline;
     const response = await fetcher(url, { ...options, signal });
-    // the caller has the answer already: such a reply has no body
+    // 304 Not Modified has no body
     if (response.status === 304) return { response, data: undefined };
     try {
       return { response, data: (await response.json()) as unknown };

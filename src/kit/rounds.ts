@@ -1,6 +1,6 @@
 /**
- * One run at a time, and no wish is lost: a call during a run asks for one more after it. All of them get what the last
- * run gives. A run is handed what the one before it gave, to add to it.
+ * Returns a function that never runs `run` twice at a time. A call during a run starts another one afterwards, and all
+ * callers get the result of the last run. Each run gets the result of the one before.
  */
 export function createRounds<Result>(run: (before?: Result) => Promise<Result>): () => Promise<Result> {
   let running: Promise<Result> | undefined;
@@ -12,9 +12,9 @@ export function createRounds<Result>(run: (before?: Result) => Promise<Result>):
       isWanted = false;
       const [round] = await Promise.allSettled([run(before)]);
       if (round.status === "fulfilled") before = round.value;
-      // whoever wished for more during a failure still gets his run
+      // a run that was asked for during the failed one still takes place
       if (isWanted) continue;
-      // nothing waits between the last look for a wish and this line, so none can fall between two runs
+      // there is no `await` between the last check of `isWanted` and this line, so no call can get lost
       running = undefined;
       if (round.status === "rejected") throw round.reason;
       return round.value;
@@ -23,7 +23,7 @@ export function createRounds<Result>(run: (before?: Result) => Promise<Result>):
 
   return async () => {
     isWanted = true;
-    // a run that calls for another one right at its beginning finds itself running
+    // starts later, so that `running` is already set when the run itself asks for another one
     running ??= Promise.resolve().then(rounds);
     return running;
   };

@@ -1,6 +1,6 @@
 /**
- * Whether two values of JSON data are alike. Cheaper than comparing their texts: it copies nothing and stops early. A file
- * among them is like nothing but itself: its content can't be seen from here.
+ * Whether two values of JSON data are equal. Faster than comparing their JSON texts. Files are equal only if they are
+ * the same object, because their content can only be read asynchronously.
  */
 export function sameData(a: unknown, b: unknown): boolean {
   if (a === b) return true;
@@ -13,7 +13,7 @@ export function sameData(a: unknown, b: unknown): boolean {
   return names.every((name) => name in other && sameData(one[name], other[name]));
 }
 
-/** The new list with every record that has not changed taken from the old one: the same record means the same content. */
+/** The new list, with the old objects for all unchanged records. So a comparison of objects shows what has changed. */
 export function keepSame<Item extends { id: string }>(old: readonly Item[], fresh: readonly Item[]): Item[] {
   const known = new Map(old.map((item) => [item.id, item]));
   return fresh.map((item) => {

@@ -1,6 +1,6 @@
 import { html, type Markup } from "./html";
 
-/** What many screens begin with or consist of. */
+/** Markup that many screens share. */
 
 export const head = (title: string, button?: Markup): Markup =>
   html`<div class="page-head"><h1>${title}</h1>${button}</div>`;

@@ -1,7 +1,7 @@
 import { reportFault } from "./faults";
 import { isRecord } from "./records";
 
-/** Which screen an account had open on this device: navigation only, nothing of what stood on it. */
+/** The screen that an account had open last on this device, without its content. */
 export interface SavedScreen {
   route: string;
   chat: string | null;
@@ -11,7 +11,7 @@ export interface ScreenResumeOptions {
   storage?: Pick<Storage, "getItem" | "setItem">;
   getOwner: () => string | null;
   getScreen: () => SavedScreen;
-  /** The routes that may open again by themselves. */
+  /** The routes that the app may open again at its next start. */
   routes: ReadonlySet<string>;
 }
 
@@ -50,7 +50,7 @@ export function createScreenResume({ storage, getOwner, getScreen, routes }: Scr
       }
     },
 
-    /** An explicit destination wins; the saved conversation opens only together with the chat list. */
+    /** `explicit` replaces the saved route. A saved conversation opens only on the route of the chat list. */
     read(explicit = "", { resumeSameRoute = false } = {}): SavedScreen {
       const owner = getOwner();
       const requested = owner && routes.has(explicit) ? explicit : "";
@@ -63,7 +63,7 @@ export function createScreenResume({ storage, getOwner, getScreen, routes }: Scr
   };
 }
 
-/** Saves the screen whenever the page goes out of sight: it may never come back. */
+/** Saves the screen whenever the page is hidden, because a phone may end it then. */
 export function bindScreenLifecycle({
   document,
   events,

@@ -1,4 +1,4 @@
-/** Does `work` with each of the items in their order, so many at a time. Fails with the first failure. */
+/** Runs `work` for all items in order, a limited number at a time. Fails with the first failure. */
 export async function sideBySide<Item>(
   items: Iterable<Item>,
   atOnce: number,

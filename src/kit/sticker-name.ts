@@ -1,2 +1,2 @@
-/** Stickers travel as photos: their file names tell them apart. */
+/** Whether a photo is a sticker. Stickers are sent as photos, and only their file names differ. */
 export const isStickerName = (name = ""): boolean => /^quilba-(photo-sticker|sticker-\d)\.png$/.test(name);

@@ -1,4 +1,6 @@
-/** Take a ticket before waiting, look at it after: a newer one, or a changed context, makes it void. */
+/**
+ * Tells whether an answer still counts. Take a ticket before waiting and check it after: a newer ticket replaces it.
+ */
 export interface Ticket {
   isCurrent(): boolean;
 }

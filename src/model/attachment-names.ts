@@ -1,15 +1,15 @@
 /**
- * What people read where a message has no words, or a file no name. Each place says as much as it has room for, so the
- * words differ on purpose.
+ * The texts that stand for a message without words or a file without a name. They differ on purpose: each place says as
+ * much as it has room for.
  */
 
-/** In the one line that stands for a message; and on a file that came without a name. */
+/** Where one line stands for a message, such as a quote; and for files without a name. */
 export const unnamedAttachment = "Вложение";
 
-/** Begins the file name of each recording. The service knows one by it, when somebody takes no voice messages. */
+/** The beginning of the file name of each recording. The service recognises voice messages by it. */
 export const voiceMessage = "Голосовое сообщение";
 
-/** Of a message. The service has null where there is no file any more. */
+/** The file of a message. In the service the fields are null when the file was deleted. */
 interface Attached {
   media_mime?: string | null;
   media_name?: string | null;
@@ -22,14 +22,14 @@ function byKind({ media_mime }: Attached, sound: string, other: string): string 
   return kind === "audio" ? sound : other;
 }
 
-/** In the chat list and in notifications: a document has its name, a recording has it without the ending. */
+/** For the chat list and notifications: documents by their name, recordings by theirs without the ending. */
 export function previewName(file: Attached): string {
   const name = file.media_name ?? "Файл";
   return byKind(file, name.replace(/\.\w+$/, ""), name);
 }
 
-/** Among the starred messages, which are searched by these words, too. */
+/** For the starred messages. Their search finds these words, too. */
 export const starredName = (file: Attached): string => byKind(file, "Аудио", "Документ или вложение");
 
-/** Among the files of a conversation, under a file without a name. */
+/** For files without a name in the archive of a conversation. */
 export const archivedName = (file: Attached): string => byKind(file, voiceMessage, "Документ");

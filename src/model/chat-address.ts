@@ -1,8 +1,8 @@
-/** Where a conversation is: a personal chat, or a group, forum or channel. */
+/** "chat" for personal chats, "group" for groups, forums and channels. */
 export type ChatScope = "chat" | "group";
 
 export interface ChatAddress {
   scope: ChatScope;
-  /** At most 200 characters. */
+  /** The id of the chat or group, with at most 200 characters. */
   target: string;
 }

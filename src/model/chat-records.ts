@@ -1,9 +1,10 @@
 import { isRecord } from "../kit/records";
 import type { ChatScope } from "./chat-address";
 
-/** A row of the chat list as the server sends it. Flags come as 0 and 1 or as booleans. */
+/** The server sends yes and no as numbers or as booleans. */
 export type Flag = 0 | 1 | boolean;
 
+/** A row of the chat list. */
 export interface InboxRow {
   id: string;
   scope: ChatScope;
@@ -22,14 +23,14 @@ export interface InboxRow {
   draft?: string;
   theme?: string;
   ttl?: number;
-  /** -1 for good, 0 off, else the end in ms. */
+  /** When the chat makes sounds again, in ms; -1 for never, 0 when it isn't muted. */
   mute_until?: number;
   pinned?: Flag | number;
   favorite?: Flag;
   archived?: Flag;
   unread: number;
   updated: number;
-  /** Grows with everything that the history shows. */
+  /** Grows with every visible change in the history. */
   revision?: number;
   read_at?: number;
   notification_section?: string;
@@ -42,11 +43,11 @@ export interface MessageReply {
   name: string;
   body: string;
   media: string | null;
-  /** The end of the original, in ms. */
+  /** When the original message disappears, in ms. */
   expires?: number | null;
 }
 
-/** The buttons under a post of a channel, as its owner has chosen them. */
+/** The buttons that the owner of a channel has chosen for a post. */
 export interface ChannelPostActions {
   comments: boolean;
   discuss: boolean;
@@ -55,7 +56,7 @@ export interface ChannelPostActions {
   pollId: string | null;
 }
 
-/** What readers have written under a post. */
+/** How many texts readers have written under a post. */
 export type PostCounts = Record<"comments" | "discussion" | "questions", number>;
 
 export interface ChatMessage {
@@ -79,9 +80,9 @@ export interface ChatMessage {
   reactions?: { emoji: string; count: number; mine: Flag }[];
   receipt?: "sent" | "delivered" | "read";
   groupReceipts?: { delivered: number; read: number };
-  /** Of a channel's post, for this reader. */
+  /** Only for posts of a channel: the buttons that this reader sees. */
   channelPostActions?: ChannelPostActions & { canConfigure: boolean; counts?: PostCounts };
-  /** It stands under another message. */
+  /** The id of the message that this one is a comment on. */
   parent?: string | null;
 }
 
@@ -90,39 +91,39 @@ export interface ThreadWindow {
   afterCursor: string | null;
   atOldest: boolean;
   atNewest: boolean;
-  /** When the message before the first one here was written: what lies between the two belongs to this page. */
+  /** When the last message before this page was written. Calls since then are shown on this page. */
   previousCreated?: number;
-  /** The saved newest page answered a request around a message. */
+  /** Set when the device has no saved page for the wanted message, and returned its newest page instead. */
   cachedRequest?: "latest";
 }
 
-/** How often the cards of a conversation have changed, by their kind. A kind that has none is absent. */
+/** How often the cards of a conversation have changed, by kind. Kinds without cards are missing. */
 export type CardRevisions = Partial<Record<"polls" | "events" | "places", number>>;
 
 export interface ThreadPage {
   messages: ChatMessage[];
-  /** What stands in some of the messages, and is read apart: polls, events, live places. */
+  /** The cards in these messages: polls, events, live places. Their content is loaded separately. */
   cards?: CardRevisions;
   window?: ThreadWindow;
   nextCursor?: string | null;
   ttl?: number;
   capabilities?: { windowedHistory?: 1; replies?: 1; demoReceipts?: 1; demoGroupReceipts?: 1 };
-  /** A copy from the device, not the server's word. */
+  /** Set when this is a saved copy from the device. */
   offlineCache?: true;
-  /** A search answered from the pages that the device keeps. */
+  /** Set when a search covered only the pages that are saved on the device. */
   offlineSearch?: true;
   offlineSearchComplete?: boolean;
-  /** The messages of one day: the server's whole history of it was read. */
+  /** In a search by date: whether the complete history of that day was read from the server. */
   dateSearchComplete?: boolean;
-  /** Some of them may be missing: a copy from the device was read. */
+  /** In a search by date: whether saved copies were read, which may lack some messages. */
   dateSearchOffline?: boolean;
   dateSearchPages?: number;
-  /** Where the device keeps this page; never copied with the record. */
+  /** The path of the saved copy. The property is hidden, so that copies of the record don't have it. */
   localHistoryPath?: string;
 }
 
 export const isInboxRow = (value: unknown): value is InboxRow =>
   isRecord(value) && typeof value.id === "string" && (value.scope === "chat" || value.scope === "group");
 
-/** Its messages are still to be looked at. */
+/** Checks only the page itself, not its messages. */
 export const isThreadPage = (value: unknown): value is ThreadPage => isRecord(value) && Array.isArray(value.messages);

@@ -1,6 +1,6 @@
 import { isRecord } from "../kit/records";
 
-/** What people offer and look for, as the service gives it. */
+/** The listings of the market, as the server sends them. */
 
 export const listingCategories = [
   "Бьюти",
@@ -20,19 +20,19 @@ export interface Listing {
   owner: string;
   title: string;
   body: string;
-  /** Rubles, with kopecks. */
+  /** In rubles; may have kopecks after the point. */
   price: number;
   category: (typeof listingCategories)[number];
   kind: (typeof listingKinds)[number];
   status: ListingStatus;
-  /** End of its term. */
+  /** When the listing ends, in ms. */
   published_until: number | null;
   country: string;
   city: string;
   district: string;
-  /** Kilometres from the point that was searched around. */
+  /** In kilometres, from the centre of the search. */
   distance?: number | null;
-  /** The first is the cover. */
+  /** File ids; the first photo is the cover. */
   photos: readonly string[];
   author: string;
   created: number;
@@ -45,19 +45,19 @@ export interface Listing {
   product_group: string;
   promotion_text: string;
   allow_messages: boolean;
-  /** Whether the owner takes calls of this reader. */
+  /** Whether the owner accepts calls from this reader. */
   allow_calls: boolean;
-  /** Of a row in the paid strip: until then. */
+  /** Only for paid placements: when the placement ends, in ms. */
   feature_expires?: number;
 }
 
 const isListing = (row: unknown): row is Listing =>
   isRecord(row) && typeof row.id === "string" && typeof row.title === "string";
 
-/** The rows of a reply; what a later service sends in another shape is left out. */
+/** The listings in a reply. Rows that a newer server sends in another form are left out. */
 export const readListings = (reply: unknown): readonly Listing[] =>
   Array.isArray(reply) ? reply.filter(isListing) : [];
 
-/** Booked by nights, and not answered with a price. */
+/** Whether the listing is booked by nights. For other listings people offer a price. */
 export const isRental = ({ kind, category }: Record<"kind" | "category", string>): boolean =>
   kind === "Аренда" && category === "Недвижимость";

@@ -1,13 +1,13 @@
 /** The longest texts that the service takes, counted as the `maxlength` of a field counts. */
 
-/** Wherever it is written: in a chat, a group or a topic, under a post of a channel, in answer to a call. */
+/** Any message: in a chat, a group or a topic, a post of a channel and the comments on it, a reply to a call. */
 export const longestMessage = 4000;
 
-/** A message can be kept as a note, and a note be sent as a message. */
+/** The same, because a message can be saved as a note. */
 export const longestNote = longestMessage;
 
-/** A publication in the feed, statuses among them. */
+/** A post or a status in the feed. */
 export const longestPost = 4000;
 
-/** What somebody writes to the owner of the service. */
+/** A message to the owner of the service. */
 export const longestFeedback = 4000;

@@ -13,28 +13,28 @@ type Field =
   | "district"
   | "territories"
   | "roles"
-  /** Older services give one role. */
+  /** The only role, from older servers. */
   | "role"
   | "courier"
-  /** How far a courier goes, in km. */
+  /** How far a courier travels, in kilometres. */
   | "radius"
-  /** Kilometres from the point that was searched around. */
+  /** In kilometres, from the centre of the search. */
   | "distance"
   | "allow_calls"
   | "allow_messages";
 
 /**
- * A member as he shows himself to the others. Any field may be missing, and is read where it is shown: a list may have
- * thousands of people.
+ * The public data of a member. Any field but the id may be missing or of another type. They are checked only where they
+ * are shown, because a list can have thousands of people.
  */
 export type PublicPerson = { id: string } & Partial<Record<Field, unknown>>;
 
 const isPerson = (row: unknown): row is PublicPerson => isRecord(row) && typeof row.id === "string" && row.id !== "";
 
-/** The rows of a reply that name somebody. */
+/** The people in a reply; rows without an id are left out. */
 export const readPeople = (reply: unknown): PublicPerson[] => (Array.isArray(reply) ? reply.filter(isPerson) : []);
 
-/** Somebody to choose from a list. Each list has its own words for one without a name. */
+/** A person in a list to choose from. The name may be empty: each list shows its own text then. */
 export interface NamedPerson {
   id: string;
   name: string;

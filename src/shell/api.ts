@@ -11,37 +11,37 @@ import type { ThreadOfflineAccess } from "../worker/thread-offline-access";
 
 export interface ApiOptions {
   getOwner: () => string | null;
-  /** The saved right to read a conversation without a network. */
+  /** Stores on the device whether a conversation may be read offline. */
   access: Pick<ThreadOfflineAccess, "capture" | "confirm" | "reject">;
   offlineEpoch: () => Promise<number>;
-  /** Notes on the device what the server has hidden or deleted; false when that was not stored. */
+  /** Stores on the device that a message was hidden or deleted. Returns false when that has failed. */
   rememberAction: (action: MarkedConversation & { message: string; action: string }) => Promise<boolean>;
-  /** Removes the copy of the attachment of a message that is gone. */
+  /** Removes the copies of a deleted message's attachment from the device. */
   clearCopies: (message: MarkedConversation & { message: string }) => Promise<unknown>;
   notice: (text: string) => void;
-  /** A page of this group is on its way to the screen. */
+  /** Called before a page of a group is shown, to watch whether the user still has access. */
   watchGroup: (owner: string, target: string) => void;
-  /** Fresh rows of the signed-in account's chat list. */
+  /** Called with the chat list of the signed-in account whenever the server has sent it. */
   onInbox: (owner: string, rows: Partial<InboxRow>[]) => void;
-  /** The session of the signed-in account has ended. */
+  /** Called when the session of the account has ended. */
   onSignedOut: () => void;
-  /** The server has somebody else signed in here than this page believes. */
+  /** Called when another account has signed in on this device. */
   onOtherAccount: () => void;
   request?: typeof requestJson;
 }
 
 const threadPath = "thread?";
-/** Who has waited for a silent server in vain gets the device's copies at once for so long. */
+/** For this time after a vain wait for the server, reads get the copies on the device at once. */
 const silenceMs = 30_000;
 
 interface Answer {
   data: unknown;
   headers: Headers;
-  /** A copy from this device: it says nothing about what the server thinks now. */
+  /** Whether this is a saved copy from the device, which may be out of date. */
   isSaved: boolean;
 }
 
-/** The client of /api/. Some paths leave a trace on the device: those have a function of their own. */
+/** The client of /api/. Requests that also change data on the device have functions of their own. */
 export function createApi({
   getOwner,
   access,
@@ -57,12 +57,12 @@ export function createApi({
 }: ApiOptions) {
   const answers = createKnownAnswers();
   let silentUntil = 0;
-  // what was read without a network is old by now
+  // with the connection back, reads wait for the server again
   window.addEventListener("quilba-online", () => {
     silentUntil = 0;
   });
 
-  /** One exchange; every failure is a sentence for the user. */
+  /** Sends one request. Every error has a text for the user. */
   async function ask(
     path: string,
     account: string | null,
@@ -85,7 +85,7 @@ export function createApi({
     if (!response.ok && !(known && response.status === 304)) {
       const isOwn = account !== null && account === getOwner();
       if (response.status === 401 && isOwn) onSignedOut();
-      // a read is refused so for no other reason
+      // for reads, 409 always means another account
       if (response.status === 409 && isOwn && isRead) onOtherAccount();
       const text = isRecord(data) && typeof data.error === "string" && data.error;
       throw new ApiError(
@@ -106,7 +106,7 @@ export function createApi({
     return data;
   }
 
-  /** Every answer of the server also decides whether the device may go on showing its copies of the group. */
+  /** Reads from a group. The answer also decides whether the device may keep its copies of the group. */
   async function askGroup(
     path: string,
     account: string,
@@ -114,9 +114,9 @@ export function createApi({
     options: ApiCallOptions | undefined,
   ): Promise<Answer> {
     const url = `/api/${path}`;
-    // the decision belongs to the account that the device has now
+    // remembers the current sign-in, so that a late answer can't decide for another one
     const begin = async () => ({ epoch: await offlineEpoch(), capture: await access.capture(account, url) });
-    // a browser that refuses storage has no copies, and can read the group all the same
+    // without storage in the browser there are no copies to decide about
     const begun = await begin().catch(orElse(null));
     const answer = await ask(path, account, undefined, options).catch(async (error: unknown) => {
       if (begun && statusOf(error) === 403) await access.reject(account, url, begun.epoch);
@@ -127,13 +127,13 @@ export function createApi({
       if (!answer.isSaved) await access.confirm(account, begun.capture, begun.epoch, answer.headers);
     } catch (error) {
       reportFault(error);
-      return answer; // the disk is full: the server decides anew with each poll
+      return answer; // the device is full; the next poll tries again
     }
     watchGroup(account, group);
     return answer;
   }
 
-  /** A page of a conversation; it knows whether it is a copy, or else under which path its copy lies. */
+  /** Reads a page of a conversation, and notes on it whether it is a saved copy or where its copy is stored. */
   async function readThread(path: string, account: string | null, options?: ApiCallOptions): Promise<unknown> {
     const query = new URLSearchParams(path.slice(threadPath.length));
     const isGroup = account !== null && query.get("scope") === "group";
@@ -142,14 +142,14 @@ export function createApi({
       : ask(path, account, undefined, options));
     if (!isRecord(data)) return data;
     if (isSaved) return { ...data, offlineCache: true };
-    // hidden, so that neither a copy nor a comparison of the page carries it along
+    // not enumerable, so that copies and comparisons of the page ignore it
     const value = offlineCacheKey(`/api/${path}`);
     return Object.defineProperty(data, "localHistoryPath" satisfies keyof ThreadPage, { value });
   }
 
-  /** What was hidden or deleted must not come back from a copy on this device. */
+  /** Hides or deletes a message, and its copies on the device, so that it can't reappear offline. */
   async function actOnMessage(form: Record<string, unknown>, owner: string): Promise<unknown> {
-    // the server can act also where the device store is closed
+    // the request must also work when the device store can't be opened
     const epoch = await offlineEpoch().catch(orElse(-1));
     const { data } = await ask("message-action", owner, form);
     const conversation = { owner, epoch, scope: String(form.scope), target: String(form.target) };
@@ -169,8 +169,9 @@ export function createApi({
   }
 
   /**
-   * Reads /api/ plus `path`; with a body, also null, posts it. Made for one account: a late call cannot act for another.
-   * A read gives the same object for as long as the server's answer stays the same: nobody changes it in place.
+   * Reads /api/ plus `path`, or posts the body there; null counts as a body. Each request names its account, so a late
+   * one can't act for another. While the server's answer stays the same, each read returns the same object: callers
+   * must not change it.
    */
   const api: Api = async (path, body, expectedAccount = getOwner(), options) => {
     if (body === undefined && path === "inbox") return readInbox(expectedAccount);

@@ -7,24 +7,27 @@ import { createRounds } from "../kit/rounds";
 export interface BootOptions {
   app: App;
   main: HTMLElement;
-  /** What the account needs before its first screen. `worker`: the one that has heard the server's answer. */
+  /**
+   * Prepares the device for the account before the first screen. `worker` is the service worker that has passed the
+   * answer on.
+   */
   prepare: (account: CurrentAccount, worker?: ServiceWorker | null) => Promise<void>;
-  /** The route and conversation to open first. */
+  /** Returns the route and the conversation to open first. */
   firstRoute: () => [name: string, options?: RouteOptions];
-  /** What follows without anybody waiting for it. */
+  /** Starts everything that can wait until the first screen is shown. */
   settle: () => void;
   leave?: (address: string) => void;
 }
 
 const notLoaded = "Не удалось загрузить данные";
 
-/** An answer that names nobody is none: it must not open an empty messenger. */
+/** Fails for an answer without an id, which would open an empty messenger. */
 function readAccount(reply: unknown): CurrentAccount {
   if (!isRecord(reply) || typeof reply.id !== "string" || !reply.id) throw new Error(notLoaded);
   return { id: reply.id, profile: isRecord(reply.profile) ? (reply.profile as unknown as OwnProfile) : null };
 }
 
-/** Reads the signed-in account and draws its first screen. One boot at a time. */
+/** Returns the function that loads the signed-in account and shows its first screen. */
 export function createBoot({
   app,
   main,
@@ -33,10 +36,10 @@ export function createBoot({
   settle,
   leave = (url) => location.replace(url),
 }: BootOptions) {
-  /** Answers whether another try would change nothing. */
+  /** Returns false if another attempt may succeed. */
   async function bootOnce(): Promise<boolean> {
     try {
-      // one that takes over meanwhile knows nothing of the answer
+      // taken before the request: a newer service worker wouldn't know the account
       const worker = navigator.serviceWorker?.controller;
       const account = readAccount(await app.api("me"));
       app.state.me = account;
@@ -48,11 +51,12 @@ export function createBoot({
     } catch (error) {
       const status = statusOf(error);
       if (status === 401) {
-        // a listing that somebody was sent opens after the sign-in
+        // keeps the query, so that a shared listing opens after the sign-in
         leave(`/login${location.search}`);
         return true;
       }
-      // before a worker runs nobody else has noticed: now its return is looked for, and brings the next boot
+      // on the first visit no service worker reports the lost connection; this event starts the checks that start the
+      // app later
       if (!app.state.me && (status === 0 || status >= 500)) announce(window, "quilba-local-network", { offline: true });
       showFailure(messageOf(error, notLoaded));
       return app.state.me !== null;
@@ -71,7 +75,7 @@ export function createBoot({
 
   const boots = createRounds<boolean>(async (isDone) => isDone || bootOnce());
 
-  /** During a boot, as when the server answers again, it asks for one more, in case that one fails. */
+  /** Starts the app. A call during a start leads to another attempt if that one fails. */
   async function boot(): Promise<void> {
     await boots();
   }

@@ -3,7 +3,7 @@ import type { App } from "../app/app";
 import { createLifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
 
-/** The offer in the header leads to one section after another. */
+/** The advertisement in the header, which shows another section every few seconds. */
 
 const offers = [
   { name: "Rozo-vozide", route: "market" },
@@ -20,17 +20,17 @@ export function openSection(app: App): object {
   if (!tile) return {};
   const life = createLifetime();
   let shown = 0;
-  /** Nobody is asked for his age before it matters. */
+  /** Whether the user is an adult. Undefined until the first offer that depends on it. */
   let isAdult: boolean | undefined;
 
-  function show(index: number): void {
+  function showOffer(index: number): void {
     shown = index % offers.length;
     const offer = offers[shown];
     if (!tile || !offer) return;
     if (offer.isForAdults && !isAdult) {
       const isAsked = isAdult !== undefined;
       isAdult = false;
-      show(shown + 1);
+      showOffer(shown + 1);
       if (!isAsked) followAdultAge(app, life, hearAge);
       return;
     }
@@ -40,19 +40,19 @@ export function openSection(app: App): object {
 
   function hearAge(answer: boolean): void {
     isAdult = answer;
-    if (!answer && offers[shown]?.isForAdults) show(shown + 1);
+    if (!answer && offers[shown]?.isForAdults) showOffer(shown + 1);
   }
 
   tile.querySelector("small")?.replaceChildren("Акции");
   tile.querySelector("b")?.replaceChildren("Посмотреть");
-  show(0);
+  showOffer(0);
   setInterval(() => {
-    // an offer that somebody looks at stays
-    if (!document.hidden && !tile.matches(":hover, :focus")) show(shown + 1);
+    // doesn't change while the user points at it
+    if (!document.hidden && !tile.matches(":hover, :focus")) showOffer(shown + 1);
   }, turnMs);
 
   tile.addEventListener("click", (event) => {
-    // a new tab is the browser's business
+    // lets the browser open a new tab
     if (event.ctrlKey || event.metaKey || event.shiftKey) return;
     event.preventDefault();
     app.press({ route: offers[shown]?.route ?? "" }).catch((error: unknown) => app.notice(messageOf(error)));

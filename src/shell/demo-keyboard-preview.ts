@@ -2,8 +2,8 @@ import { elementOf, html } from "../kit/html";
 import { longestMessage } from "../model/longest-texts";
 
 /**
- * Russian letters under the message field, for a computer whose keyboard may have none. They come when somebody presses
- * the field or reaches it by the Tab key, not when the app itself puts the focus there.
+ * A Russian keyboard under the message field, for computers without one. It appears when the user clicks the field or
+ * reaches it with the Tab key, not when the app itself sets the focus.
  */
 
 const rows = ["1234567890", "йцукенгшщзх", "фывапролджэ", "ячсмитьбю"];
@@ -18,7 +18,7 @@ const markup = html`<section class="demo-keyboard-preview" aria-label="Демо-
   ${rows.map((row, index) => html`<div>${[...row].map(key)}${index === rows.length - 1 && key("⌫")}</div>`)}
   <div>${["⇧", ",", "Пробел", ".", "↵"].map(key)}</div></section>`;
 
-/** Writes as a key press would. A text that is as long as it may be stays as it is. */
+/** Inserts text at the caret, unless the message would become too long. */
 function typeInto(field: HTMLTextAreaElement, text: string): void {
   const { selectionStart, selectionEnd, value, maxLength } = field;
   const length = value.length - (selectionEnd - selectionStart) + text.length;
@@ -27,7 +27,7 @@ function typeInto(field: HTMLTextAreaElement, text: string): void {
   field.dispatchEvent(new Event("input", { bubbles: true }));
 }
 
-/** Takes away what is selected, or else the sign before the caret. */
+/** Deletes the selected text, or else the sign before the caret. */
 function deleteFrom(field: HTMLTextAreaElement): void {
   const { selectionStart, selectionEnd, value } = field;
   const before = [...value.slice(0, selectionStart)].at(-1) ?? "";
@@ -49,18 +49,18 @@ export function openSection(): object {
   let isUpper = false;
   let isTab = false;
 
-  /** It stands in the conversation, and leaves the page with it. */
-  function show(pressed: HTMLTextAreaElement): void {
+  /** Adds the keyboard to the conversation, so that it disappears together with it. */
+  function showKeyboard(pressed: HTMLTextAreaElement): void {
     field = pressed;
     const pane = pressed.closest(".chat-space");
     if (panel.parentElement !== pane) pane?.append(panel);
   }
 
-  function hide(): void {
+  function hideKeyboard(): void {
     panel.remove();
   }
 
-  function shift(): void {
+  function toggleCapitals(): void {
     isUpper = !isUpper;
     panel.querySelector('[data-key="⇧"]')?.setAttribute("aria-pressed", String(isUpper));
     for (const letter of letters) {
@@ -75,13 +75,13 @@ export function openSection(): object {
     const sign = button.dataset.key;
     if (sign === undefined) {
       field.blur();
-      hide();
-    } else if (sign === "⇧") shift();
+      hideKeyboard();
+    } else if (sign === "⇧") toggleCapitals();
     else if (sign === "⌫") deleteFrom(field);
     else typeInto(field, signs[sign] ?? button.textContent ?? "");
   };
 
-  // the caret stays in the field; Back closes the keyboard first
+  // keeps the focus in the field, also for the Back button, which first closes the keyboard
   document.addEventListener("mousedown", (event) => {
     const { target } = event;
     if (panel.isConnected && target instanceof Element && target.closest(".demo-keyboard-preview, #quilbaFloatingNav"))
@@ -89,31 +89,31 @@ export function openSection(): object {
   });
   document.addEventListener("click", ({ target }) => {
     const pressed = messageField(target);
-    if (pressed) show(pressed);
+    if (pressed) showKeyboard(pressed);
   });
   document.addEventListener("keydown", (event) => {
     if (event.key !== "Tab") return;
     isTab = true;
-    // the browser moves the focus before anything else happens
+    // the focus moves before this timer runs
     setTimeout(() => {
       isTab = false;
     });
   });
   document.addEventListener("focusin", ({ target, isTrusted }) => {
     const entered = messageField(target);
-    if (entered && isTrusted && isTab) show(entered);
+    if (entered && isTrusted && isTab) showKeyboard(entered);
   });
   document.addEventListener("focusout", () => {
-    // the focus may come straight back
+    // waits, because the focus may return at once
     setTimeout(() => {
-      if (document.activeElement !== field) hide();
+      if (document.activeElement !== field) hideKeyboard();
     });
   });
 
   window.quilbaDismissKeyboard = () => {
     if (!panel.isConnected) return false;
     field?.blur();
-    hide();
+    hideKeyboard();
     return true;
   };
   return {};

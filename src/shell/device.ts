@@ -1,19 +1,19 @@
 import { phoneLayout } from "./phone-layout";
 
-/** Fits the frame round the screens to the device: the keyboard's room, the open conversation, the menu, the field. */
+/** Adapts the page to the device: to the on-screen keyboard, the open conversation, the menu and the message field. */
 
 const root = document.documentElement;
 const shell = document.querySelector<HTMLElement>(".shell");
 const main = document.querySelector<HTMLElement>("#main");
 const menu = document.querySelector<HTMLDetailsElement>(".header-actions");
 
-/** What the on-screen keyboard leaves free of the page. Zoomed in, one sees less of that, but it is no smaller. */
+/** The height of the page above the on-screen keyboard. It doesn't depend on the zoom. */
 function freeHeight(): number {
   const { height, scale } = window.visualViewport ?? { height: innerHeight, scale: 1 };
   return Math.round(height * scale * 10) / 10;
 }
 
-/** The shell is as high as what the on-screen keyboard leaves free. */
+/** Makes the app as high as the space above the on-screen keyboard. */
 function fitHeight(): void {
   if (window.visualViewport && matchMedia(phoneLayout).matches)
     root.style.setProperty("--app-height", `${freeHeight()}px`);
@@ -21,20 +21,22 @@ function fitHeight(): void {
   markKeyboard();
 }
 
-/** The free height before somebody began to write, at this width of the screen. */
+/** The height without the on-screen keyboard, at the current width of the screen. */
 const whole = { width: 0, height: 0 };
 
-/** The bar of sections makes room for the words while the on-screen keyboard is up. No browser names that moment. */
+/**
+ * Hides the bottom bar while the on-screen keyboard is open. Browsers have no event for that, so the height tells it.
+ */
 function markKeyboard(): void {
   const free = freeHeight();
   if (whole.width !== innerWidth) Object.assign(whole, { width: innerWidth, height: 0 });
   const isWriting = document.activeElement?.matches("input, textarea") === true;
   if (!isWriting || free > whole.height) whole.height = free;
-  // the browser's own bars, which come and go, are lower than any keyboard
+  // the browser's own bars, which also change the height, are lower than 150 px
   root.classList.toggle("keyboard-up", isWriting && whole.height - free > 150);
 }
 
-/** Classes, because a style that asks what lies deep in the page is worked out again with every message that comes. */
+/** Sets classes for the style sheets. With `:has()` the browser would check the whole page after each new message. */
 function markMessenger(): void {
   const messenger = document.querySelector(".messenger");
   shell?.classList.toggle("has-messenger", messenger !== null);
@@ -55,7 +57,7 @@ window.visualViewport?.addEventListener("resize", fitHeight);
 window.addEventListener("resize", fitHeight);
 
 if (main) {
-  // the messenger marks itself on an element right below the screen area
+  // the class that tells of an open conversation changes on a child of `main`
   new MutationObserver(markMessenger).observe(main, { childList: true, subtree: true, attributeFilter: ["class"] });
   markMessenger();
 }
@@ -67,6 +69,6 @@ document.addEventListener("click", (event) => {
 });
 document.addEventListener("input", growMessageField);
 document.addEventListener("focusin", growMessageField);
-// the focus may go on to another field
+// waits, because the focus may move to another field
 document.addEventListener("focusout", () => setTimeout(markKeyboard));
 if (/android/i.test(navigator.userAgent)) document.body.classList.add("quilba-android");

@@ -1,6 +1,6 @@
 /**
- * The sections that have work without being opened, in one file: a phone on a slow line waits for each request longer than
- * for their few bytes.
+ * The sections that do something before they are opened. They are bundled into one file, because on a slow connection
+ * each request costs more time than these few bytes.
  */
 export * as accountTools from "../account/account-tools";
 export * as photoViewer from "../account/demo-avatar-viewer";

@@ -40,7 +40,7 @@ import { createSections } from "./section";
 import { sections as sectionList } from "./sections";
 
 /**
- * The UI root puts the house together and does nothing else. First the controllers, in the order in which they need each
+ * Connects all parts of the app and does nothing else. First come the controllers, in the order in which they need each
  * other; then the listeners and timers of the page, in the order in which they run; then the start.
  */
 
@@ -72,7 +72,7 @@ const api = createApi({
   watchGroup: (owner, target) => groupAccess.ensureGroupThreadAccess(owner, target),
   onInbox(owner, rows) {
     groupAccess.followRows(owner, rows);
-    // photos can wait until the list is drawn
+    // photos can wait until the list is shown
     setTimeout(showPhotos, 0, owner, rows);
   },
   onSignedOut: departure.signedOut,
@@ -96,7 +96,7 @@ const router = createRouter({
   screens: {
     chats: {
       draw(life) {
-        // a recording, for one, must not go on behind another screen
+        // ends everything in the conversation, such as a recording
         life.own(() => conversation.closeConversation());
         return chatList.chats();
       },
@@ -157,7 +157,7 @@ const receipts = createDemoReceiptClient({
     }),
   send: (body, owner) => api("demo-receipts", body, owner),
 });
-/** Their code comes behind the chat list. */
+/** Undefined until their code is loaded, after the chat list. */
 let missedCalls: MissedCalls | undefined;
 let lastCalls: LastCalls | undefined;
 const conversation = createConversation({
@@ -205,7 +205,7 @@ const messageMenu = createMessageMenu({
   blockPerson: (peer) => app.press({ block: peer }),
 });
 let greeted: Promise<void> | undefined;
-/** A newcomer waits for his form: on a slow line what nobody has asked for comes behind it. */
+/** Loads the early sections, for a new user after his profile form, which would otherwise wait for them. */
 async function openEarly(): Promise<void> {
   await greeted;
   await sections.openEarly();
@@ -215,11 +215,11 @@ const boot = createBoot({
   main,
   async prepare({ id }, worker) {
     loadSearchPreferences(id);
-    // The worker opens the device for the account that the server names. Until there is one, the page does.
+    // The service worker opens the device store for the signed-in account. On the first visit there is none yet.
     if (!worker) await offlineStore.activateOfflineOwner(id, undefined, true).catch(orElse(null));
   },
   firstRoute() {
-    // its conversation opens when the screen stands
+    // the conversation of the notification opens after the chat list
     if (parseMessageNotificationRoute(pendingNotification.peek())) return ["chats"];
     const fragment = location.hash.slice(1);
     const saved = screenResume.read(fragment, { resumeSameRoute: true });
@@ -267,7 +267,7 @@ const press = bindButtonActions(
     close: () => dismiss(dialog),
     route: (name) => (getOwner() ? router.route(name, { openList: name === "chats" }) : boot()),
     chat: (id, { dataset }) => conversation.openChat(id, dataset.replyJump ?? dataset.historyJump),
-    // what is talked about stands above the conversation
+    // `about` names the subject of the conversation, such as a listing
     peer: (peer, { dataset }) => {
       dialog.close();
       return conversation.startChat(peer, dataset.about, dataset.aboutListing);
@@ -301,7 +301,7 @@ for (const event of ["focus", "pageshow"]) {
   window.addEventListener(event, receipts.flush);
   window.addEventListener(event, chatList.followMarks);
 }
-// nothing behind an open dialog counts as read
+// messages behind a dialog don't count as read until it closes
 dialog.addEventListener("close", receipts.flush);
 document.addEventListener("scroll", receipts.flush, { capture: true, passive: true });
 setInterval(chatList.pollInbox, 3000);
@@ -310,7 +310,7 @@ watchEditedForms();
 window.addEventListener("quilba-online", () => {
   if (!getOwner()) return boot();
   void openEarly();
-  // what was typed into the screen stays there
+  // drawing the screen again would lose typed text
   if (state.route !== "chats" && !state.group && !hasEditedForm(main)) void router.route(state.route);
 });
 
@@ -318,7 +318,7 @@ window.addEventListener("quilba-online", () => {
 
 window.quilbaBack = router.quilbaBack;
 window.__quilbaBootReady = boot();
-// who doesn't get in finds in the menu what checks the connection
+// also after a failed start: the menu then has the check of the connection
 window.__quilbaBootReady
   .then(openEarly)
   .then(async () => {
@@ -330,7 +330,7 @@ window.__quilbaBootReady
     });
   })
   .catch(unheard);
-// the phone's own book has names for the people in the list
+// shows people under the names that they have in the phone's contacts
 if (window.QuilbaPlugins?.PhoneContacts)
   window.__quilbaBootReady
     .then(() => import("../contacts/peer-names"))

@@ -1,28 +1,28 @@
 import type { State } from "../app/app";
 
-/** A history entry of the app page. The fragment names the route; the conversation stands only here. */
+/** The state of a browser history entry. The address contains only the route, not the conversation. */
 export interface NavigationRecord {
   quilbaNavigation: 1;
   owner: string;
   route: string;
-  /** The conversation, or the forum among the communities. */
+  /** The id of the open conversation, or of the open forum. */
   chat: string | null;
-  /** Its place among the entries of the app: tells Back from Forward, and how far. */
+  /** The number of the entry. A comparison shows whether the user went back or forward, and how far. */
   step: number;
 }
 
 export interface NavigationHistoryOptions {
   state: Pick<State, "route" | "chat" | "group">;
   getOwner: () => string | null;
-  /** Closes what lies over the screen; false when nothing does. */
+  /** Closes the topmost dialog or keyboard. Returns false when there is none. */
   dismissTop: () => boolean;
-  /** Shows the screen of an entry that the browser has gone to; false when somebody wanted to stay. */
+  /** Shows the screen of the current history entry. Returns false if the user wants to stay. */
   go: (route: string, way: { followed: true; openList?: boolean; chat?: string | null }) => Promise<boolean>;
   history?: History;
   location?: Location;
 }
 
-/** The browser's own Back and Forward: they follow the screens, and the screens follow them. */
+/** Keeps the browser history and the screens in step, so that the browser's Back and Forward work. */
 export function createNavigationHistory({
   state,
   getOwner,
@@ -31,9 +31,9 @@ export function createNavigationHistory({
   history = window.history,
   location = window.location,
 }: NavigationHistoryOptions) {
-  /** The entry of what is on the screen. */
+  /** The number of the history entry that is on the screen. */
   let shownStep = -1;
-  /** Another one that the browser has gone to by itself, until it is shown or left again. */
+  /** The entry that the browser has moved to, until its screen is shown or the user stays. */
   let landing: string | null = null;
 
   function readRecord(): NavigationRecord | null {
@@ -53,7 +53,7 @@ export function createNavigationHistory({
     const isSame = isShown(here);
     const closesChat = here?.route === route && here.chat !== null && chat === null;
     const isNew = here?.owner === owner && !isSame && !closesChat;
-    // an entry without a record was made by a new fragment: it follows the one that was shown
+    // an entry without a record comes from a link or a typed address, and follows the shown one
     shownStep = (here?.step ?? shownStep + 1) + (isNew ? 1 : 0);
     landing = null;
     if (here?.owner === owner && isSame) return;
@@ -63,10 +63,10 @@ export function createNavigationHistory({
     else history.replaceState(next, "", address);
   }
 
-  /** Whoever stays gets his own entry back. */
+  /** Returns to the entry of the shown screen, when the user stays there. */
   const putBack = (record: NavigationRecord | null) => history.go(record ? shownStep - record.step : -1);
 
-  /** The address got another fragment. */
+  /** Shows the screen that the address names, for entries without a record. */
   async function reconcile(): Promise<boolean> {
     if (!getOwner()) return true;
     const fragment = location.hash.slice(1);
@@ -79,22 +79,22 @@ export function createNavigationHistory({
   return {
     rememberNavigationHistory,
 
-    /** The forum that the page was just loaded anew in. */
+    /** The id of the forum that was open before the page was reloaded. */
     forumHere(): string | undefined {
       const record = readRecord();
       return record?.owner === getOwner() && record.route === "groups" ? (record.chat ?? undefined) : undefined;
     },
 
-    /** The browser went to another entry. */
+    /** Shows the entry that the browser has moved to. */
     async follow(): Promise<void> {
       const record = readRecord();
       const before = landing;
       landing = record?.step === shownStep ? null : `${record?.step}${location.hash}`;
-      // one step fires two events
+      // one step fires both `popstate` and `hashchange`
       if (landing === null || landing === before) return;
       if (record && dismissTop()) return putBack(record);
       const isOwn = record !== null && record.owner === getOwner();
-      // a conversation that was closed has left an entry like the one before it
+      // closing a conversation leaves two equal entries: skips the second one
       if (isOwn && isShown(record)) {
         const way = record.step - shownStep;
         shownStep = record.step;

@@ -1,6 +1,6 @@
 import { dismiss } from "../kit/dialogs";
 
-/** The floating Back button, and the step that closes the topmost dialog. Loaded by every page of the app. */
+/** The floating Back button and `quilbaDismissDialog`, for every page of the site. */
 
 function dismissTopDialog(): boolean {
   const dialog = [...document.querySelectorAll<HTMLDialogElement>("dialog[open]")].at(-1);

@@ -1,11 +1,11 @@
-/** The toast: one sentence, gone 5000 ms after the last one if nothing else is said. */
+/** Returns the function that shows a short message for 5 seconds. A new message replaces the old one. */
 export function createNotice(area: HTMLElement): (text: string, visibleMs?: number) => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   return (text, visibleMs = 5000) => {
     clearTimeout(timer);
     area.textContent = text;
     area.classList.add("visible");
-    // over an open dialog only the top layer is seen
+    // as a popover the message is visible above an open dialog
     if (area.popover) {
       area.hidePopover();
       area.showPopover();

@@ -5,19 +5,19 @@ import { reportFault } from "../kit/faults";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { loadStyle } from "../kit/load-style";
 
-/** What the market has for masters, on their screen. */
+/** The listings of the market on the screen with the masters. */
 interface Showcase {
   place: HTMLElement;
   life: Lifetime;
   refresh?: () => Promise<void>;
 }
 
-/** The directory of people, with something of the market among the masters. */
+/** The directory of people. Its screen with the masters also shows listings of the market. */
 export function openSection(app: App) {
   let standing: Showcase | undefined;
 
-  /** Drawn anew, the screen keeps what stands on it. */
-  function stand(place: HTMLElement): Showcase {
+  /** Keeps the listings when the same screen is drawn again. */
+  function showcaseIn(place: HTMLElement): Showcase {
     if (standing?.place === place) return standing;
     standing?.life.end();
     standing = { place, life: createLifetime() };
@@ -25,7 +25,7 @@ export function openSection(app: App) {
   }
 
   return openDirectory(app, async (place, visit) => {
-    const showcase = stand(place);
+    const showcase = showcaseIn(place);
     const { life } = showcase;
     whenLeft(app, "beauty", visit, () => life.end());
     try {
@@ -36,7 +36,7 @@ export function openSection(app: App) {
       await showcase.refresh();
     } catch (error) {
       reportFault(error);
-      // the masters can be found without it
+      // the search for masters works without the listings
     }
   });
 }

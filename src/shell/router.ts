@@ -10,13 +10,13 @@ import { SectionMissing } from "./section";
 
 export interface Screen {
   /**
-   * Draws into the screen area; a failure's message is shown there. What it opens ends with `life`: the user goes on.
-   * `isReturn`: he has gone back to it, and looks for his place.
+   * Draws the screen into `main`; if it fails, the message is shown there. `life` ends when the user leaves the screen.
+   * `isReturn` is true when he comes back to it and expects the old scroll position.
    */
   draw: (life: Lifetime, isReturn?: boolean) => void | Promise<void>;
-  /** The head of the page that stands there while the screen loads. Others keep the old content for a moment. */
+  /** The title to show at once while the screen loads. Without it the old content stays for a moment. */
   busyTitle?: string;
-  /** The app doesn't open with it by itself. */
+  /** The next start of the app doesn't return to this screen. */
   isPassing?: true;
 }
 
@@ -25,7 +25,7 @@ export interface RouterOptions {
   main: HTMLElement;
   bar: HTMLElement;
   screens: Record<string, Screen>;
-  /** The route whose screen draws every name that no screen has. */
+  /** The screen for unknown routes. */
   fallback: string;
   getOwner: () => string | null;
   departures: App["departures"];
@@ -34,18 +34,18 @@ export interface RouterOptions {
 }
 
 interface Way extends Omit<RouteOptions, "chat"> {
-  /** A step back neither adds to the way back nor moves the screen's scrolling place. */
+  /** The user goes back: the route isn't remembered for the Back button, and the scroll position stays. */
   back?: boolean;
-  /** The browser has already gone there by itself. */
+  /** The browser history is already at this entry. */
   followed?: boolean;
-  /** The conversation that a history entry names; absent leaves the selected one. */
+  /** The conversation of the history entry; undefined keeps the open one. */
   chat?: string | null;
 }
 
-/** So long the content of the screen before may stay: nothing on it works any more. */
+/** After this time a loading sign replaces the old screen, whose buttons no longer work. */
 const patienceMs = 400;
 
-/** Back closes first what lies over the screen. */
+/** Closes the keyboard or the topmost dialog, which the Back button does first. */
 const dismissTop = () => Boolean(window.quilbaDismissKeyboard?.() || window.quilbaDismissDialog?.());
 
 export function createRouter({
@@ -64,14 +64,14 @@ export function createRouter({
   let departure = 0;
   let visit = createLifetime();
 
-  /** Holds while this screen stays: same navigation, same account. */
+  /** The ticket is current until the user leaves the screen or the account changes. */
   function takeTicket(): Ticket {
     const here = visit;
     const owner = getOwner();
     return { isCurrent: () => !here.ended && owner === getOwner() };
   }
 
-  /** "stay" when somebody wants to, "late" when another departure has begun meanwhile. */
+  /** Returns "stay" if the user wants to stay, and "late" if he has chosen another screen meanwhile. */
   async function askToLeave(): Promise<"leave" | "stay" | "late"> {
     const ticket = ++departure;
     for (const leave of departures) if (!(await leave())) return "stay";
@@ -84,7 +84,7 @@ export function createRouter({
     try {
       left.end();
     } catch (error) {
-      // what failed to close must not keep the user where he is
+      // a failed clean-up must not prevent the navigation
       reportError(error);
     }
     return visit;
@@ -111,7 +111,7 @@ export function createRouter({
     if (retry) retry.onclick = () => (needsReload ? location.reload() : go(name));
   }
 
-  /** Answers false when somebody wanted to stay. */
+  /** Shows a screen. Returns false if the user wants to stay on the old one. */
   async function go(name: string, { openList, back, followed, chat }: Way = {}): Promise<boolean> {
     const answer = await askToLeave();
     if (answer !== "leave") return answer === "late";
@@ -123,7 +123,7 @@ export function createRouter({
     const toTop = changed && name !== "chats" && !back && !followed;
     const life = beginVisit();
     const ticket = takeTicket();
-    // a step from one conversation to another stays on its screen
+    // opening another conversation isn't a change of the screen
     if (changed && followed) stack.moveTo(name, previous);
     else if (changed && !back) stack.push(previous, name);
     state.route = name;
@@ -158,7 +158,7 @@ export function createRouter({
       if (dismissTop()) return;
       const chatBack = document.querySelector<HTMLElement>(".messenger.open #chatBack");
       if (chatBack?.onclick) await chatBack.onclick(new PointerEvent("click"));
-      // from a forum to all communities
+      // returns from a forum to the list of communities
       else if (state.group) await go(state.route, { back: true });
       else {
         const target = stack.pop();
@@ -175,12 +175,12 @@ export function createRouter({
     },
     hasScreen: (name: string) => name in screens,
     takeTicket,
-    /** A conversation opens or closes: of overlapping departures only the newest acts. */
+    /** Asks before a conversation opens or closes. Returns true only for the newest of overlapping calls. */
     depart: async (): Promise<boolean> => (await askToLeave()) === "leave",
     rememberNavigationHistory,
     forumHere,
     quilbaBack,
-    /** Follows the browser's own history and changes of the fragment. */
+    /** Makes the screens follow the browser's Back and Forward, and changes of the address. */
     bindHistory(events: EventTarget = window): void {
       const listener = () => {
         follow().catch((error) => notice(messageOf(error, "Не удалось вернуться")));

@@ -5,30 +5,32 @@ import { unheard } from "../kit/faults";
 import { loadStyle } from "../kit/load-style";
 import type { Screen } from "./router";
 
-/** What the code of a section answers for: the routes and the click attributes of its line. */
+/**
+ * What the module of a section must return: a function for each route and each data attribute of its entry in the list.
+ */
 export type SectionCode<Route extends string = string, Action extends string = string> = ([Route] extends [never]
   ? unknown
   : { screens: Record<Route, Screen["draw"]> }) &
   ([Action] extends [never] ? unknown : { actions: Record<Action, ButtonAction> });
 
-/** A section as the page knows it before its code is there. */
+/** An entry in the list of sections, which the page knows before it loads their code. */
 export interface Section<Route extends string = string, Action extends string = string> {
   routes?: Record<Route, Omit<Screen, "draw">>;
-  /** Data attributes of buttons on any screen (`contact` is `data-contact`): a press on one comes here. */
+  /** The data attributes whose buttons this section handles on all screens: `contact` for `data-contact`. */
   actions?: readonly Action[];
-  /** The name of its own style sheet. */
+  /** The name of the section's style sheet. */
   style?: string;
-  /** It has work without being opened: its code comes by itself, once the chat list stands. */
+  /** Loads the section after the chat list, even if the user doesn't open it. */
   early?: true;
   load: () => Promise<{ openSection: (app: App) => SectionCode<NoInfer<Route>, NoInfer<Action>> }>;
 }
 
-/** A line of the list: the compiler checks that the code keeps what the line promises. */
+/** Creates an entry of the list. The compiler checks that the module handles all of its routes and actions. */
 export const section = <Route extends string = never, Action extends string = never>(
   line: Section<Route, Action>,
 ): Section => line as unknown as Section;
 
-/** The files of a section didn't come. A browser may remember that, so only a new page can try again. */
+/** The files of a section couldn't be loaded. Browsers remember failed imports, so the page must be reloaded. */
 export class SectionMissing extends Error {
   constructor() {
     super("Раздел не загрузился. Проверьте интернет и обновите страницу.");
@@ -37,12 +39,12 @@ export class SectionMissing extends Error {
 
 export interface SectionsOptions {
   getApp: () => App;
-  /** The sheet that those of the sections build on. It stands before them. */
+  /** The style sheet with the shared styles. It loads before the one of the first section. */
   sharedStyle?: string;
   reload?: () => void;
 }
 
-/** Loads each section when it is first used, and gives the router and the buttons their part of it at once. */
+/** Returns the screens and actions of all sections. The code of a section is loaded when one of them is first used. */
 export function createSections(
   list: readonly Section[],
   { getApp, sharedStyle, reload = () => location.reload() }: SectionsOptions,
@@ -68,18 +70,18 @@ export function createSections(
     return openSection(getApp());
   }
 
-  function open(line: Section, turn?: Promise<unknown>): Promise<SectionCode> {
+  function openOnce(line: Section, turn?: Promise<unknown>): Promise<SectionCode> {
     const code = opened.get(line) ?? load(line, turn);
     opened.set(line, code);
     code.catch(() => opened.delete(line));
     return code;
   }
 
-  /** For a press: the menu that it was made in may have closed over it, so a slow line has to show that something comes. */
+  /** Opens a section after a press on a button, and shows a message if that takes long. */
   async function openForPress(line: Section): Promise<SectionCode> {
     const late = setTimeout(() => getApp().notice("Открываем…", 2000), 400);
     try {
-      return await open(line);
+      return await openOnce(line);
     } finally {
       clearTimeout(late);
     }
@@ -98,7 +100,7 @@ export function createSections(
       screens[route] = {
         ...traits,
         async draw(life, isReturn) {
-          const code = await open(line);
+          const code = await openOnce(line);
           if (!life.ended) await code.screens[route]?.(life, isReturn);
         },
       };
@@ -112,11 +114,11 @@ export function createSections(
   return {
     screens,
     actions,
-    /** Without a connection it fails silently: call it again when there is one. */
+    /** Loads the early sections. It reports no failure: call it again when the connection is back. */
     async openEarly(): Promise<void> {
-      // the files come all at once, but what they add to the menu has the same place every time
+      // loads all files at a time, but opens the sections in order, so that their menu entries don't change places
       let turn: Promise<unknown> = loadShared().catch(unheard);
-      for (const line of list) if (line.early) turn = Promise.allSettled([turn, open(line, turn)]);
+      for (const line of list) if (line.early) turn = Promise.allSettled([turn, openOnce(line, turn)]);
       await turn;
     },
   };

@@ -6,9 +6,8 @@ const fromEarly =
     (await import("./early-sections"))[name];
 
 /**
- * Every section but the chats, a line each. The page knows the line from its start: tiles, swipes and the return to the
- * last screen go by it. The code and the style sheet come when the section is first used: `openSection(app)` then answers
- * the screens and click attributes that the line names.
+ * All sections except the chats. The page knows their routes and actions from the start, and loads their code and
+ * styles at the first use. Then it calls `openSection(app)`, which returns the functions for these routes and actions.
  */
 export const sections = [
   section({
@@ -135,7 +134,7 @@ export const sections = [
   section({ early: true, load: fromEarly("accountTools") }),
   section({ early: true, load: fromEarly("noteQueueSync") }),
   section({ early: true, load: fromEarly("fixedChrome") }),
-  // a phone brings its own
+  // phones have a keyboard of their own
   ...(window.QuilbaDevice || navigator.maxTouchPoints > 0
     ? []
     : [section({ early: true, style: "demo-keyboard-preview", load: () => import("./demo-keyboard-preview") })]),

@@ -1,8 +1,8 @@
 /**
- * Brings the app page up: first the offline client, then the UI root, then the account. The phases stand in the root's
- * data attributes. A screen that the UI root has drawn is never touched from here.
+ * Starts the app: loads the offline client, then the app itself, then waits for the account. The data attributes of the
+ * root element show the current phase. This script only replaces the placeholder, never a screen.
  *
- * This is a classic script: it may import modules only while it runs.
+ * It is a classic script, which can load modules only with `import()`.
  */
 (() => {
   const placeholder = "Подключаем Квилба…";
@@ -15,14 +15,14 @@
   const elapsed = () => String(Math.round(performance.now() - started));
   const showsPlaceholder = () => ["", placeholder].includes(main?.textContent?.trim() ?? "");
 
-  function write(state: string): void {
+  function showPhase(state: string): void {
     root.dataset.quilbaStartup = state;
     root.dataset.quilbaStartupMs = elapsed();
   }
 
   function enter(next: string): void {
     phase = next;
-    write(next);
+    showPhase(next);
   }
 
   function showRetry(): void {
@@ -56,7 +56,7 @@
   }
 
   const slow = setTimeout(() => {
-    write(`slow-${phase}`);
+    showPhase(`slow-${phase}`);
     showRetry();
   }, 25_000);
 
@@ -66,7 +66,7 @@
     await import("./live");
     enter("account");
     await window.__quilbaBootReady;
-    // the page is on its way to another address
+    // the page is being replaced, for example by the sign-in
     if (showsPlaceholder()) return;
     loaded = true;
     clearTimeout(slow);
@@ -76,7 +76,7 @@
   enter("offline");
   start().catch((error: unknown) => {
     clearTimeout(slow);
-    write(`failed-${phase}`);
+    showPhase(`failed-${phase}`);
     const name = error instanceof Error ? error.name : "";
     const known = ["TypeError", "SyntaxError", "ReferenceError", "TimeoutError"].includes(name) ? name : "Error";
     console.warn("QUILBA startup failed", phase, known);

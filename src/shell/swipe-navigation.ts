@@ -7,14 +7,14 @@ const swipedTabs = ["chats", "stories", "calls", "more"];
 export interface Swipe {
   dx: number;
   dy: number;
-  /** ms from the first touch to the last. */
+  /** The duration of the touch, in ms. */
   elapsed: number;
   route: string;
   chatOpen: boolean;
   blocked?: boolean;
 }
 
-/** The neighbouring tab that a quick horizontal swipe asks for. */
+/** The tab to open after a swipe; null if the movement was too short, too slow or too steep. */
 export function swipeDestination(
   { dx, dy, elapsed, route, chatOpen, blocked = false }: Swipe,
   tabs: readonly string[] = swipedTabs,
@@ -30,7 +30,7 @@ export function swipeDestination(
 const ownGestures =
   "input,select,textarea,button,a,video,audio,canvas,[contenteditable],.message-form,.chat-filters,.chat-space,.map-area";
 
-/** On a phone a swipe leads to the tab beside this one. */
+/** Opens the neighbouring tab after a swipe on a phone. */
 export function openSection({ main, state, route, hasScreen }: Pick<App, "main" | "state" | "route" | "hasScreen">) {
   const tabs = swipedTabs.filter(hasScreen);
   let start: { x: number; y: number; at: number } | null = null;
@@ -76,7 +76,7 @@ export function openSection({ main, state, route, hasScreen }: Pick<App, "main" 
       };
       const next = swipeDestination(swipe, tabs);
       if (!next || next === state.route) return;
-      // the tap that ends the swipe must not open what lies under the finger
+      // ignores the click that the browser may fire at the end of the swipe
       swallowUntil = performance.now() + 600;
       route(next).catch(unheard);
     },
