@@ -69,8 +69,8 @@ test("although no step is answered at first, and the browser is killed", async (
   for (const call of ["POST /api/upload", "POST /api/thread", "GET /api/thread", "POST /api/channel-posts/options"]) {
     let isBroken = false;
     network.onCall = ({ method, url }) => {
-      // the conversation behind the dialog reads pages of its own
-      if (isBroken || `${method} ${url?.split("?")[0]}` !== call || url?.includes("window=1")) return;
+      // the conversation behind the dialog and the preparation for offline use read pages of their own
+      if (isBroken || `${method} ${url?.split("?")[0]}` !== call || /[?&](window|since)=/.test(url ?? "")) return;
       isBroken = true;
       network.next(call, "broken answer");
     };
