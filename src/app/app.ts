@@ -44,8 +44,7 @@ export interface State {
 
 /**
  * Reads /api/ plus `path`, or posts the body as JSON. While the server's answer stays the same, each read returns the
- * very same object: compare it, and never change it in place. With `outlivesPage` the request continues when the page
- * closes.
+ * same object: compare it, and never change it. With `outlivesPage` the request continues when the page closes.
  */
 export type Api = (
   path: string,

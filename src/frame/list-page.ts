@@ -2,9 +2,7 @@ import { showListFailure } from "../forms/list-failure";
 import { messageOf } from "../kit/records";
 import type { OwnPage } from "./own-page";
 
-/**
- * Loads a page for the first time. A failure is shown in place of the missing content, with a button that tries again.
- */
+/** Loads a page for the first time. A failure is shown in place of the content, with a button that tries again. */
 export async function loadFirst(
   { content, status }: OwnPage,
   load: () => Promise<unknown>,

@@ -18,9 +18,7 @@ export interface SentForm {
   form: HTMLFormElement;
   /** The values of its text fields, by name. */
   fields: Record<string, string>;
-  /**
-   * Lets the server recognise a repeated request. It stays the same until the server has answered, even after a reload.
-   */
+  /** Lets the server recognise a repeated request. Stays the same until the server answers, even after a reload. */
   requestId: string;
 }
 
@@ -64,9 +62,8 @@ export interface OwnPageOptions {
   /** The address that Back opens. */
   back: string;
   /**
-   * Builds the page and returns the function that loads its data again. The frame calls that after each write, also
-   * after a failed one, which may have reached the server; when the network returns; and when the user returns to the
-   * page.
+   * Builds the page and returns the function that loads its data again. The frame calls it after each write, even a
+   * failed one, which may have reached the server; when the network returns; and when the user comes back.
    */
   start: (page: OwnPage) => Promise<() => Promise<unknown>>;
 }

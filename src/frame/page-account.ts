@@ -13,9 +13,7 @@ export interface PageAccount {
   owner: string;
   /** Names this account in every request, even if another one has signed in since. */
   api: Api;
-  /**
-   * Leaves the page when `error` says that the account has signed out or changed. For requests that don't use `api`.
-   */
+  /** Leaves the page if `error` says that the account is gone. For requests that don't use `api`. */
   leaveIfSignedOut: (error: unknown) => void;
 }
 

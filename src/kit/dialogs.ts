@@ -75,9 +75,7 @@ export interface Question {
   isCurrent?: () => boolean;
 }
 
-/**
- * Asks the user a question. Everything but the button that agrees means no, also a second question during the first.
- */
+/** Asks the user a question. Only the button that agrees means yes. A second question at the same time gets a no. */
 export async function ask({
   title,
   text,

@@ -31,10 +31,7 @@ function takeOver(row: Element, before: Element, fresh: Element): void {
   const parts = [...row.childNodes].filter((part) => !isGuest(part));
   const old = before.childNodes.length === parts.length ? [...before.childNodes] : parts;
   const wanted = [...fresh.childNodes];
-  /**
-   * The old part to change into the new one: of the same type, unchanged since its drawing, and not needed further
-   * down.
-   */
+  /** The old part to change into the new one: of the same type, unchanged, and not needed further down. */
   function replacedBy(part: Node, index: number): Element | null {
     const there = parts[index];
     const isFree = there instanceof Element && there.nodeName === part.nodeName && old[index]?.isEqualNode(there);
@@ -60,10 +57,7 @@ function takeOver(row: Element, before: Element, fresh: Element): void {
 /** Matches the attribute values and the texts in markup. */
 const valuesIn = /(?<==")[^"]+|(?<=>)[^<]+/g;
 
-/**
- * Replaces only the texts and attribute values of a row. Returns false if `old` and `text` differ in their elements,
- * too.
- */
+/** Replaces only texts and attribute values. Returns false if `old` and `text` also differ in their elements. */
 function refill(row: Element, old: string, text: string): boolean {
   // an escaped character differs between the markup and the page
   if (text.includes("&") || old.replace(valuesIn, "_") !== text.replace(valuesIn, "_")) return false;
@@ -82,9 +76,8 @@ function refill(row: Element, old: string, text: string): boolean {
 }
 
 /**
- * Reuses the existing rows for the first `items`, whatever they showed before. That is faster than creating elements.
- * Call `patchList` afterwards. Don't use it while the user may press a row: it would become another one under his
- * finger.
+ * Reuses the existing rows for the first `items`, which is faster than creating elements. Call `patchList` afterwards.
+ * Don't use it while the user may press a row: the press would reach another item.
  */
 export function reuseRows<Item>(
   list: Element,

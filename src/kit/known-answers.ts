@@ -2,9 +2,8 @@ import { RecentMap } from "./recent-map";
 import type { JsonReply } from "./request-json";
 
 /**
- * Remembers the server's last answers with their tags. A request that sends the tag costs few bytes while nothing has
- * changed, and its caller gets the same object as before. So code that polls can see by comparing objects that nothing
- * is new.
+ * Remembers the server's last answers with their tags. While nothing has changed, a request with the tag costs few
+ * bytes and returns the same object as before. So code that polls sees at once that nothing is new.
  */
 
 export interface KnownAnswer {

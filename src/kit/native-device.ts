@@ -1,8 +1,8 @@
 import { isRecord } from "./records";
 
 /**
- * The operations of the Android shell that a page can call. The shell is installed separately, so it may be older or
- * newer than the page.
+ * The operations of the Android shell that a page can call. The shell is installed separately, and may be older than
+ * the page or newer.
  */
 
 declare global {
@@ -11,10 +11,7 @@ declare global {
     QuilbaDevice?: QuilbaDevice;
   }
 
-  /**
-   * An older shell may lack any operation, and any may throw. Call them through `askDevice`, which treats both as no
-   * answer.
-   */
+  /** An older shell may lack any operation, and any may throw. `askDevice` treats both as no answer. */
   interface QuilbaDevice {
     /** True while the phone has no network. */
     isOffline?(): unknown;
@@ -67,9 +64,7 @@ declare global {
     appUpdateStatus?(): unknown;
     /** The build code of the shell: a number, or its digits. */
     versionCode?(): unknown;
-    /**
-     * Exactly true: the package is being fetched and checked. The event "quilba-update-result" tells how it goes on.
-     */
+    /** Exactly true when the download has begun. The event "quilba-update-result" tells the progress. */
     prepareAppUpdate?(path: string, sha256: string): unknown;
     /** Exactly true: Android installs the package that was checked. */
     installPreparedAppUpdate?(path: string, sha256: string): unknown;
@@ -87,10 +82,7 @@ declare global {
     setAutomaticUpdatesEnabled?(isOn: boolean): unknown;
     /** Opens Android's settings for the app's notifications. */
     openNotificationSettings?(): unknown;
-    /**
-     * Keeps a call running while other apps are in front; the event "quilba-active-call-service" follows, with this id
-     * and a `phase`.
-     */
+    /** Keeps a call running behind other apps. "quilba-active-call-service" follows, with this id and a `phase`. */
     beginActiveCall?(lease: string, isVideo: boolean): unknown;
     endActiveCall?(lease: string): unknown;
     /** 1 if the shell can tell the server that the phone is still in a call. */

@@ -1,6 +1,4 @@
-/**
- * Whether the value is a phone number as it is stored: a plus sign and 8 to 15 digits with the country code (E.164).
- */
+/** Whether the value is a complete phone number: a plus sign and 8 to 15 digits (E.164). */
 export const isPhoneNumber = (value: unknown): value is string =>
   typeof value === "string" && /^\+[1-9]\d{7,14}$/.test(value);
 

@@ -11,9 +11,7 @@ export const recordsOf = (value: unknown): Record<string, unknown>[] =>
 /** The value if it is a text, else an empty text. */
 export const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
 
-/**
- * Whether the message is one of ours, which are Russian and written for users. Those of browsers and libraries are not.
- */
+/** Whether the message is written for users. Ours are in Russian; those of browsers and libraries are not. */
 const isSentence = ({ name, message }: Error): boolean =>
   /[а-яё]/i.test(message) && !/^(Eval|Range|Reference|Syntax|Type|URI)Error$/.test(name);
 

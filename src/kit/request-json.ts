@@ -23,9 +23,7 @@ export class ApiError extends Error {
   }
 }
 
-/**
- * The code with which the device itself refuses: it can't check with the server whether the user may still read this.
- */
+/** The code of the device's own refusal: it can't ask the server whether the user may still read this. */
 export const unconfirmedAccess = "access-unconfirmed";
 
 export const readFailed = "Не удалось связаться с сервером. Проверьте интернет и повторите.";

@@ -1,6 +1,4 @@
-/**
- * Tells whether an answer still counts. Take a ticket before waiting and check it after: a newer ticket replaces it.
- */
+/** Tells whether an answer still counts. Take a ticket before waiting and check it after. */
 export interface Ticket {
   isCurrent(): boolean;
 }

@@ -170,8 +170,7 @@ export function createApi({
 
   /**
    * Reads /api/ plus `path`, or posts the body there; null counts as a body. Each request names its account, so a late
-   * one can't act for another. While the server's answer stays the same, each read returns the same object: callers
-   * must not change it.
+   * one can't act for another. While the answer stays the same, each read returns the same object: never change it.
    */
   const api: Api = async (path, body, expectedAccount = getOwner(), options) => {
     if (body === undefined && path === "inbox") return readInbox(expectedAccount);

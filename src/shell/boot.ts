@@ -7,10 +7,7 @@ import { createRounds } from "../kit/rounds";
 export interface BootOptions {
   app: App;
   main: HTMLElement;
-  /**
-   * Prepares the device for the account before the first screen. `worker` is the service worker that has passed the
-   * answer on.
-   */
+  /** Prepares the device before the first screen. `worker` is the service worker that knows the account. */
   prepare: (account: CurrentAccount, worker?: ServiceWorker | null) => Promise<void>;
   /** Returns the route and the conversation to open first. */
   firstRoute: () => [name: string, options?: RouteOptions];

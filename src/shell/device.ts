@@ -24,9 +24,7 @@ function fitHeight(): void {
 /** The height without the on-screen keyboard, at the current width of the screen. */
 const whole = { width: 0, height: 0 };
 
-/**
- * Hides the bottom bar while the on-screen keyboard is open. Browsers have no event for that, so the height tells it.
- */
+/** Hides the bottom bar while the on-screen keyboard is open, which only the height of the page tells. */
 function markKeyboard(): void {
   const free = freeHeight();
   if (whole.width !== innerWidth) Object.assign(whole, { width: innerWidth, height: 0 });

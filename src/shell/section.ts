@@ -5,9 +5,7 @@ import { unheard } from "../kit/faults";
 import { loadStyle } from "../kit/load-style";
 import type { Screen } from "./router";
 
-/**
- * What the module of a section must return: a function for each route and each data attribute of its entry in the list.
- */
+/** The functions that a section's module must return: one for each of its routes and data attributes. */
 export type SectionCode<Route extends string = string, Action extends string = string> = ([Route] extends [never]
   ? unknown
   : { screens: Record<Route, Screen["draw"]> }) &
