@@ -35,7 +35,7 @@ test("a failed read is repeated when the network is back, a changed birth date c
   window.dispatchEvent(new Event("quilba-online"));
   await expect.poll(() => shown).toEqual([false, true]);
   answer = () => ({ age: 12 });
-  // what is known needs no network
+  // a known age isn't asked for again when the network returns
   window.dispatchEvent(new Event("quilba-online"));
   window.dispatchEvent(new CustomEvent("quilba-own-profile-updated", { detail: { owner: "anna", kind: "birth" } }));
   await expect.poll(() => shown).toEqual([false, true, false]);

@@ -37,10 +37,7 @@ export function followAdultAge(
   void askAge();
 }
 
-/**
- * For a section that was opened by its address. The device's copy may say yes, only the server says no. Fails without
- * either.
- */
+/** For a section that was opened by its address. The device's copy may say yes, only the server says no. */
 export async function isAdultAccount({ api }: Pick<App, "api">, owner: string): Promise<boolean> {
   const ask = async (serverFirst: boolean) => isAdult(await api("account-details", undefined, owner, { serverFirst }));
   return (await ask(false)) || ask(true);

@@ -16,9 +16,12 @@ const isReleased = () => streams.every((stream) => !stream.active);
 
 const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
 
-/** A picture of its own: the browser's test camera is as wide as another test, which runs beside this one, has asked for. */
+/**
+ * A drawn picture serves as the camera: the width of the browser's own test camera depends on tests that run beside this
+ * one.
+ */
 async function openCamera(width = 640): Promise<MediaStream> {
-  // no camera is there at once
+  // a real camera takes a moment to open, too
   await new Promise((resolve) => setTimeout(resolve, 50));
   const picture = Object.assign(document.createElement("canvas"), { width, height: (width * 3) / 4 });
   const pen = picture.getContext("2d");

@@ -57,7 +57,7 @@ export function publicContactModel(
   };
 }
 
-/** What is no number is shown as it came. */
+/** A price that is no number is shown as it came. */
 function priceLabel(price: unknown): string {
   const amount = text(price);
   return amount && (Number.isFinite(Number(amount)) ? money(Number(amount)) : `${amount} ₽`);

@@ -4,7 +4,7 @@ import type { ProfileTerritory } from "../territory/profile-territories";
 
 /** The reader's own profile as its form uses it. The server keeps the lists in it as JSON texts. */
 
-/** What POST /api/profile takes. */
+/** The body of POST /api/profile. */
 export interface ProfileSaveRequest extends Omit<OwnProfile, "roles" | "territories" | "invite_allow"> {
   roles: string[];
   territories: ProfileTerritory[];

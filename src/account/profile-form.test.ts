@@ -11,7 +11,7 @@ const all = (selector: string) => [...dialog.querySelectorAll<HTMLInputElement>(
 
 afterEach(() => dialog.remove());
 
-/** The form of this profile, over a server that takes everything. Then it says no more who is there. */
+/** Opens the form of this profile, over a server that takes everything and afterwards no longer says who is signed in. */
 async function open(
   profile: Partial<OwnProfile> | null,
   answers: Record<string, () => unknown> = {},
@@ -92,7 +92,7 @@ test.each([
   await expect.poll(() => dialog.open).toBe(false);
   expect(sent.profile).toMatchObject(expected);
   expect(sent.profile?.territories).toHaveLength(rows);
-  // the server did not answer the read that follows: what was saved counts
+  // the server didn't answer the read after the saving: then what was saved counts
   expect(app.state.me?.profile).toMatchObject({ ...expected, name: "Анна", roles: '["Клиент"]' });
 });
 

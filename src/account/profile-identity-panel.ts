@@ -92,7 +92,7 @@ export function mountProfileIdentityPanel(form: HTMLFormElement, options: Profil
     type.disabled = caption.disabled;
     retry.hidden = ready || loading;
     if (ready) {
-      // what was typed stays, and counts as an edit only while it differs from what is stored
+      // typed text stays, and counts as an edit only while it differs from what is stored
       caption.defaultValue = next.caption;
       for (const option of type.options) option.defaultSelected = option.value === next.accountType;
     }

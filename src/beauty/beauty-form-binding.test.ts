@@ -126,7 +126,7 @@ test("what somebody has emptied isn't offered to him again", async () => {
 });
 
 test("what an older release has kept of a form is there, with the copies beside it", async () => {
-  // that named the branch on the screen, also where the record belongs to all of them
+  // earlier builds named the branch on the screen, also for records of the whole organisation
   const path = `draft/beauty-crm/${JSON.stringify(["salon", "north", "client", "vera", ""])}`;
   const value = (name: string) => ({ pendingId: "p1", baseVersion: 1, fields: { name } });
   const copies = [{ id: "c1", value: value("Вера П."), updated: 4 }];

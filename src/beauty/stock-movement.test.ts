@@ -7,7 +7,7 @@ import { bindMovementForm } from "./stock-movement";
 import { createStockOutbox } from "./stock-outbox";
 
 const openDevice = useDevice();
-/** What the service has applied, by its id. */
+/** The movements that the server has applied, by their ids. */
 let applied: Map<string, string>;
 let answer: "yes" | "lost" | "shortage";
 beforeEach(() => {

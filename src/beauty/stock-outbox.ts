@@ -13,7 +13,7 @@ import * as offlineStore from "../store/offline-store";
 export interface StockMovement {
   item: string;
   action: "receipt" | "writeoff";
-  /** In units. */
+  /** Whole units and their fractions. */
   quantity: number;
   reason: string;
 }

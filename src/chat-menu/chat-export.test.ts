@@ -8,7 +8,7 @@ const at = (hour: number) => Date.UTC(2026, 0, 5, hour);
 const message = (id: string, created: number, more: Partial<ChatMessage> = {}) =>
   chatMessage({ id, created, name: "Анна", body: id, ...more });
 
-/** After the two lines that every export begins with. */
+/** The lines of an export after the two that each begins with. */
 const linesOf = (messages: ChatMessage[]) => {
   const text = exportChatText({ title: "Анна", messages, complete: true });
   const head = "\uFEFFQUILBA · Анна\r\nТекстовая копия переписки. Медиафайлы не включены.\r\n";

@@ -181,7 +181,7 @@ test("starred messages of all conversations, newest first, while they last", asy
   expect((await search(() => true)).items).toHaveLength(3);
   chats.c1 = {};
   steps.length = 0;
-  // what one conversation has is shown, whatever another one refuses
+  // the hits of one conversation are shown although another one can't be read
   await expect(search(() => true)).rejects.toThrow("Нет связи");
   expect(steps).toEqual([1]);
   await expect(search(() => false)).rejects.toMatchObject({ name: "AbortError" });

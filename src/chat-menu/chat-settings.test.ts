@@ -40,7 +40,7 @@ function open(more: Partial<InboxRow> = {}): InboxRow {
     },
     notice: (text) => notices.push(text),
     modal: createModal(find<HTMLDialogElement>("#modal"), find("#modalBody")),
-    /** What it opens has not come about. */
+    /** Stands for the app: closes the dialog and waits for the server, but opens nothing. */
     async press() {
       find<HTMLDialogElement>("#modal").close();
       await answer();
@@ -132,7 +132,7 @@ test("an entry does what it says, also when the conversation has changed since i
   answer = async () => Promise.reject(new Error("Нет подтверждения от сервера."));
   press("pin");
   await vi.waitFor(() => expect(notices).toHaveLength(1));
-  // it was done all the same, and the next poll brings it
+  // the change has arrived all the same, and the next poll brings it
   row.pinned = 1;
   answer = async () => ({ ok: true });
   press("pin");

@@ -27,10 +27,10 @@ test("the general setting is saved and shown in the profile, in its open form to
   await vi.waitFor(() => expect(status()).toBe("Настройки сохранены."));
   expect(api).toHaveBeenLastCalledWith("communication-preferences", { peer: "*", calls: false, voice: true }, "anna");
   expect(state.me?.profile?.allow_calls).toBe(0);
-  // what the client has read belongs to it
+  // the profile in `state` is changed, not the object that the client has read
   expect(profile.allow_calls).toBe(1);
   expect(document.querySelector<HTMLInputElement>("#profileForm input")?.checked).toBe(false);
-  // whoever closes either of them is asked nothing
+  // neither the dialog nor the form asks before it closes
   expect(hasUnsavedForm(document)).toBe(false);
 });
 

@@ -18,7 +18,7 @@ beforeEach(() => {
   device = openDevice();
 });
 
-/** The drafts as a window of its own has them. */
+/** Opens the drafts as another window would. */
 const open = () => createDatingDurableDrafts({ store: openDevice(), clock: () => now });
 
 async function write(pin: string | null, value: DatingFields = text, more = {}): Promise<DatingDraftRead> {
@@ -72,7 +72,7 @@ test("tries of all windows count together: the fifth wrong one closes the draft 
   expect(await tryPin(4, "1234")).toBe("Лиса");
   for (let count = 0; count < 5; count += 1) expect(await tryPin(count, "0000")).toBe(wrongPin);
   expect(await tryPin(5, "1234")).toBe(tooMany);
-  // the server has let this PIN in
+  // the server has accepted this PIN, so the lock of the device doesn't count
   expect((await open().read(owner, "1234", { ignoresLock: true })).value).toEqual(text);
   for (let count = 0; count < 5; count += 1) await tryPin(count, "0000");
   now += 15 * minute;
@@ -176,12 +176,12 @@ test("a deleted profile is gone from the device with its copies, whoever has del
   expect(await follow({ enabled: false })).toBe(true);
   expect(await exists()).toBe(false);
 
-  // another device has deleted it, and begun a new one
+  // another device has deleted the profile, and begun a new one
   const before = await writeFirst();
   await write("1234", { ...text, name: "Волк" });
   expect(await follow({ enabled: true, profile: "second" })).toBe(true);
 
-  // what was written while the server was being asked is newer than its answer
+  // a draft that was written while the server was being asked is newer than its answer
   await writeFirst();
   expect(await open().followProfile(owner, before, { enabled: false })).toBe(false);
   expect(await exists()).toBe(true);

@@ -24,7 +24,7 @@ function openServer() {
     pin: "",
     text: { ...empty },
     profile: "first",
-    /** Comes between a request and its answer. */
+    /** Runs between a request and its answer. */
     meanwhile: async (_action: string): Promise<unknown> => undefined,
   };
 
@@ -162,13 +162,13 @@ test("a new profile is closed by a PIN, which is asked for as soon as the page w
   hidePage(true);
   expect(document.body.innerHTML).not.toContain("горы");
   hidePage(false);
-  // the question went with what it was about
+  // the question closes with the screen that it was about
   await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();
   await unlock("0000");
   await expect.element(page.getByText("Неверный PIN.")).toBeVisible();
   await unlock("2714");
   await expect.element(about).toHaveValue("Люблю горы");
-  // the server gets it by a press only
+  // the server gets the text only when somebody presses the button
   expect(server.text.about).toBe("");
   await button("Сохранить закрытый черновик").click();
   await expect.poll(() => notices).toEqual(["Черновик сохранён. Он не опубликован."]);
@@ -200,7 +200,7 @@ test("without the server the draft goes on behind its PIN, and a press finds the
   server.delayMs = 1700;
   await route("dating");
   await unlock("2714");
-  // the check of the PIN has all its time
+  // the check of the PIN may take longer than that of the access
   await expect.element(field("Отдельное имя / псевдоним")).toHaveValue("Лиса");
   await expect.element(page.getByText("Работа без интернета. Изменения сохраняются на устройстве.")).toBeVisible();
   await field("Отдельное имя / псевдоним").fill("Лисица");
@@ -264,7 +264,7 @@ test("after another window has written, nobody leaves with an unsaved text; a pr
   const { token, epoch } = await other().inspect(owner);
   await other().save(owner, { ...empty, name: "Волк" }, null, token, epoch);
 
-  // who comes back to this window goes on with that text
+  // this window goes on with that text when somebody comes back to it
   window.dispatchEvent(new Event("focus"));
   await expect.element(name).toHaveValue("Волк");
   const newer = await other().inspect(owner);
@@ -293,7 +293,7 @@ test("a lock doesn't let a text that stands in nobody's way write over that of a
   await about.fill("Люблю лес");
   await expect.poll(statusLine).toContain("Черновик изменён в другом окне");
   await button("Заблокировать раздел").click();
-  // nobody else has this text
+  // neither the device nor the server has this text
   const leaving = route("chats");
   await page.getByRole("dialog").getByRole("button", { name: "Вернуться" }).click();
   await leaving;

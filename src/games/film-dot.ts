@@ -44,7 +44,7 @@ export const dotFilm: Film = {
       ...leap(3, 3.7, [50, ground], [88, ground], 26),
       ...leap(3.8, 4.5, [88, ground], [126, ground], 26),
       ...leap(4.6, 5.3, [126, ground], [164, ground], 26),
-      // it tries, and comes back with a bump
+      // the dot tries to get in, and bounces back
       ...leap(6.6, 7, [164, ground], [178, ground - 12], 8),
       ...leap(7, 7.6, [178, ground - 12], [146, ground], 12),
       ...leap(9, 10.4, [146, ground], [322, ground], 118),

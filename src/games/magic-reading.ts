@@ -77,7 +77,7 @@ function numberOf(birth: string): number {
 }
 
 export interface MagicQuestion {
-  /** As "2000-01-31". */
+  /** The birth date as "2000-01-31". */
   birth: string;
   /** The day, the month or the days that are asked about. */
   period: string;

@@ -28,7 +28,7 @@ let inbox: InboxRow[];
 let state: State;
 let badges: number[];
 let waiting: QueuedMessage[];
-/** What the device has of it on a slow line. */
+/** The copy of the list that the device answers with on a slow line. */
 let copy: InboxRow[] | null;
 let time: number;
 let replies: Record<string, (body: unknown) => unknown>;

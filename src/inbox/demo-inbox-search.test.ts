@@ -53,7 +53,7 @@ test("texts and the words of a date are found everywhere, the newest first, and 
   expect(await ids("15.12.2025 понед")).toEqual(["b02", "a00", "b01"]);
   expect(await ids("09:05")).toEqual(["b02", "a00", "b01"]);
   expect(await ids("09:06")).toEqual([]);
-  // the word is shown for a file, and is no text of it
+  // the word "Вложение" is shown for a file, but isn't searched
   expect((await find("пн 09"))?.hits.at(-1)?.body).toBe("Вложение");
   expect(await ids("вложение")).toEqual([]);
 });

@@ -35,7 +35,7 @@ export interface InboxHistoryOptions {
   isCurrent: () => boolean;
   /** After each page. The hits are all so far, in the order in which they were found. */
   onProgress?: (pages: number, hits: readonly InboxHistoryHit[]) => void;
-  /** What earlier searches have read. */
+  /** The histories that earlier searches have read. */
   histories?: ReadHistories;
   /** Histories that lie on the device. */
   readPrepared?: ReadPrepared;

@@ -12,7 +12,7 @@ test.each([
   ["a b c", "a b c", "", ""],
   ["a b c d", "c:1 a b d", "c", "c"],
   ["a b c d", "d:1 b:1 a c", "b d", "d b"],
-  // read here, and the order stays
+  // a conversation that was read here keeps its place
   ["a:2 b c", "a b c", "a", "a"],
   ["a b c", "b c:1", "c", "c"],
   ["a b", "new:1 a b", "", "new"],

@@ -8,7 +8,7 @@ export interface GroupInvite {
   /** The group. */
   id: string;
   title: string;
-  /** Who invites. */
+  /** The name of the person who invites. */
   name: string;
 }
 

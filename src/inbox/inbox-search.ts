@@ -143,7 +143,7 @@ export function createInboxSearch({ app, main, openChat, needProfile, drawRows, 
     isTyping = false;
     const own = ticket;
     const field = main.querySelector("#chatSearch");
-    // whoever reads a conversation on a phone has left the search; coming back to the list goes on with it
+    // on a phone an open conversation hides the field, and its search pauses until somebody comes back to the list
     const isCurrent = () => own.isCurrent() && field?.checkVisibility() === true;
     if (!isCurrent()) return;
     drawRows();
@@ -261,7 +261,7 @@ export function createInboxSearch({ app, main, openChat, needProfile, drawRows, 
       const nothing = { hits: [], people: [], catalog: [], complete: true };
       const isRunning = { searching: true, catalogSearching: true, catalogError: false, error: "" };
       search = owner && query ? { owner, query, ...(before?.query === query ? before : nothing), ...isRunning } : null;
-      // what an empty list says belongs to the text before
+      // the note in an empty list belongs to the text before
       main.querySelector("#inboxList > .empty")?.remove();
       drawRows();
       if (search) pause = setTimeout(startSearches, pauseMs, search);

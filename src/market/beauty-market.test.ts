@@ -131,7 +131,7 @@ test("who has something for this audience learns what the strip costs", async ()
 
 test("whoever comes back finds the offers where they were, before the service answers", async () => {
   await open([listing("c")], [{ ...featured("a", 60), photos: ["gone"] }]);
-  // a photo that the device doesn't have isn't torn
+  // a photo that can't be loaded shows a sign in its place, not the browser's torn picture
   await expect.poll(() => find("img")?.style.content).toContain("svg");
   life.end();
   life = createLifetime();

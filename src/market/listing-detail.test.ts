@@ -60,7 +60,7 @@ let rows: readonly Listing[];
 let activity: ListingActivity;
 let leave: () => void;
 const sent = vi.fn(async (_path: string, _body: unknown): Promise<unknown> => ({ ok: true }));
-/** What the service has, where it is no longer what the screen shows. */
+/** The fields in which the server's listing differs from that on the screen. */
 let newer: Partial<Listing> | null;
 const answer = async (path: string): Promise<unknown> =>
   path.startsWith("listings?") ? (newer ? rows.map((row) => ({ ...row, ...newer })) : []) : activity;

@@ -11,7 +11,7 @@ import * as offlineStore from "../store/offline-store";
  * names the draft that it continues: what another window or an earlier form has left stays beside it.
  */
 
-/** By the names of the form: a box says whether it is ticked, `audiences` which ones are. */
+/** The fields of the form by name: a box says whether it is ticked, `audiences` which boxes are. */
 export type DraftFields = Record<string, string | boolean | readonly string[]>;
 
 interface DraftPhoto {
@@ -23,7 +23,7 @@ interface DraftPhoto {
 
 export interface MarketDraft extends ListedDraft {
   fields: DraftFields;
-  /** In the order of the listing. */
+  /** The photos in the order of the listing. */
   photos: readonly DraftPhoto[];
   /** ms */
   updated: number;
@@ -57,7 +57,7 @@ const readDraft = ({ revision, fields, photos, updated }: Record<string, unknown
 const pathsOf = (drafts: readonly MarketDraft[]): string[] =>
   drafts.flatMap(({ photos }) => photos.map(({ path }) => path));
 
-/** The others. Fails when it isn't there: another window has continued it, or published it. */
+/** The drafts without this one. Fails when it isn't there any more: another window has continued or published it. */
 function without(drafts: readonly MarketDraft[], revision: string | null): readonly MarketDraft[] {
   const others = withoutDraft(drafts, revision);
   if (revision !== null && others === drafts)
@@ -72,21 +72,21 @@ type DraftDevice = Pick<
 
 export function createMarketDraftStore(store: DraftDevice = offlineStore) {
   const queue = createChain();
-  /** Where the device has the photos that a form holds. */
+  /** The paths of photos that the device has already, by the files that the form holds. */
   const known = new WeakMap<File, string>();
 
   const { load, change: changeDrafts } = createDraftList({ store, path: recordPath, read: readDraft });
 
-  /** One that can't be deleted now goes when a form opens. */
+  /** Deletes photos. One that can't be deleted now goes when a form opens. */
   async function removePhotos(owner: string, paths: readonly string[], epoch: number): Promise<void> {
     for (const path of paths) await store.removeSnapshot(owner, path, epoch).catch(unheard);
   }
 
   /**
-   * `change` gives the drafts that are to be there, or the same ones when nothing is to be written. Photos that none of them
-   * names go after that.
+   * Changes the stored drafts. `change` gives those that are to stay, or the same list when nothing is to be written. Photos
+   * that no draft names any more are deleted after that.
    */
-  async function update(
+  async function changeStored(
     owner: string,
     epoch: number,
     change: (drafts: readonly MarketDraft[]) => readonly MarketDraft[],
@@ -102,7 +102,7 @@ export function createMarketDraftStore(store: DraftDevice = offlineStore) {
     );
   }
 
-  /** Writes the photos that the device doesn't have yet (`there`). What it can't take is left out, and `failure` says why. */
+  /** Writes the photos that the device doesn't have yet. One that it can't take is left out, and `failure` says why. */
   async function keepPhotos(
     owner: string,
     epoch: number,
@@ -132,13 +132,13 @@ export function createMarketDraftStore(store: DraftDevice = offlineStore) {
   }
 
   return {
-    /** The newest first. */
+    /** The drafts of an account, the newest first. */
     read: (owner: string): Promise<MarketDraft[]> => queue(() => load(owner)),
 
-    /** What a killed page had written for no draft. */
+    /** Deletes photos that a killed page had written before their draft. */
     removeLostPhotos: (owner: string): Promise<void> => queue(() => photoFiles.removeLost(store, owner)),
 
-    /** Those that the device still has. */
+    /** The photos of a draft, as far as the device still has them. */
     openPhotos: (owner: string, { photos }: MarketDraft): Promise<File[]> =>
       queue(async () => {
         const files: File[] = [];
@@ -171,7 +171,7 @@ export function createMarketDraftStore(store: DraftDevice = offlineStore) {
           const { photos, written, failure } = await keepPhotos(owner, epoch, { files, there, revision });
           const draft = { revision, fields, photos, updated: Date.now() };
           try {
-            await update(owner, epoch, (drafts) => [draft, ...without(drafts, continued)]);
+            await changeStored(owner, epoch, (drafts) => [draft, ...without(drafts, continued)]);
           } catch (error) {
             await removePhotos(owner, written, epoch);
             throw error;
@@ -180,15 +180,15 @@ export function createMarketDraftStore(store: DraftDevice = offlineStore) {
         }),
       ),
 
-    /** It was published, or nothing is left of it. What another window has made of it meanwhile stays. */
+    /** Deletes a draft that was published or emptied. A newer one that another window has made of it stays. */
     clear: (owner: string, revision: string, epoch: number): Promise<void> =>
-      queue(() => update(owner, epoch, (drafts) => withoutDraft(drafts, revision))),
+      queue(() => changeStored(owner, epoch, (drafts) => withoutDraft(drafts, revision))),
   };
 }
 
 export const marketDrafts = createMarketDraftStore();
 
-/** For the question before an exit. */
+/** Counts the drafts for the question before signing out. */
 export const createUnpublishedListings = (store = marketDrafts) => ({
   count: async (owner: string): Promise<number> => (await store.read(owner)).length,
 });

@@ -77,7 +77,7 @@ test("a closed form comes back with everything, and each photo is written once",
   first.field("allow_calls").checked = false;
   expect(await first.type({ title: "Стул", kind: "Ищу" })).toBe(saved);
   expect(first.writes).toHaveBeenCalledTimes(3);
-  // a pause in typing, another order, a photo less
+  // saves of the same draft: after a pause in typing, with another order, with a photo less
   await first.type({ body: "Три ножки" });
   first.photos.restore([...first.photos.files()].reverse().slice(1));
   await first.draft.save();
@@ -121,7 +121,7 @@ test("whoever writes something else finds the older draft again, and then the ne
   expect(next.offer.hidden).toBe(false);
   await next.restore();
   expect([next.field("title").value, next.field("requestId").value]).toEqual(["Стул", "one"]);
-  // what is published goes, the other one stays
+  // the published draft goes, the other one stays
   await next.draft.published();
   const last = await openForm("three");
   await last.restore();

@@ -123,7 +123,7 @@ test("what was typed stays when the server refuses it, and a closed form opens n
   await vi.waitFor(() => expect(error()).toBe("Объявление уже изменено в другом окне."));
   expect(find('[name="title"]').value).toBe("Студия с балконом");
   expect(rows).toEqual([flat, chair]);
-  // the service worker speaks of messages
+  // the service worker's own text speaks of messages, which doesn't fit a listing
   answer = () => Promise.reject(new ApiError("Нет сети. Текст остаётся в черновике.", 503));
   save();
   await vi.waitFor(() => expect(error()).toBe(readFailed));
