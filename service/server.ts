@@ -1,7 +1,6 @@
-import { Hono } from "hono";
+import { type Context, Hono, type MiddlewareHandler } from "hono";
 import { bodyLimit } from "hono/body-limit";
 import { prepareTables } from "./database";
-import { refuseForeignPages } from "./foreign-pages";
 import { lightReplies } from "./light-replies";
 import { Refusal } from "./refusal";
 import type { Service } from "./service";
@@ -9,6 +8,29 @@ import * as serviceSections from "./service-sections";
 import { type Env, requireAccount } from "./session";
 import { siteRoutes } from "./site";
 import { countReplies } from "./statistics/event-counts";
+
+/**
+ * Refuses writes that come from a page of another site. With the user's cookie it could sign them out or into
+ * another account. Browsers send the cookie also from other ports of the same host, so those count as other sites,
+ * too.
+ */
+function refuseForeignPages({ settings }: Service): MiddlewareHandler {
+  function isForeign({ req }: Context): boolean {
+    const from = req.header("sec-fetch-site");
+    if (from) return from !== "same-origin" && from !== "none";
+    const origin = req.header("origin");
+    // the native shell and scripts send neither header
+    if (!origin) return false;
+    if (settings.site) return origin !== new URL(settings.site).origin;
+    return origin.replace(/^https?:\/\//, "") !== req.header("host");
+  }
+
+  return async (context, next) => {
+    const isRead = ["GET", "HEAD", "OPTIONS"].includes(context.req.method);
+    if (!isRead && isForeign(context)) throw new Refusal(403, "Запрос пришёл с чужой страницы.");
+    await next();
+  };
+}
 
 /** What a module of the service can export. All parts are optional. */
 interface Section {

@@ -96,7 +96,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     run("update calls set status = ?, finished = ? where id = ?", status, now(), id);
   }
 
-  function start(form: Form, { id: session, account }: Session): Call {
+  function startCall(form: Form, { id: session, account }: Session): Call {
     const peer = textOf(form.peer, 100);
     const mode = choiceOf(form.mode, ["audio", "video"]);
     const offer = sdpOf(form.offer, "offer");
@@ -199,7 +199,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     const { session, account } = context.var;
     const action = choiceOf(form.action, ["start", "accept", "reject", "end", "presence", ...videoActions]);
     const call = atomic(() => {
-      if (action === "start") return start(form, session);
+      if (action === "start") return startCall(form, session);
       const found = findCall(service, idOf(form.id), account);
       if (action === "accept") accept(found, form, session);
       else if (action === "reject") reject(found, account);

@@ -110,14 +110,14 @@ export function routes(app: Hono<Env>, service: Service): void {
       case "important":
       case "notebook": {
         const isImportant = form.action === "important";
-        const keep = () => {
+        const keepNote = () => {
           const notebook = isImportant ? importantNotebook(service, account) : textOf(form.notebook, 100);
           keepCopy(service, account, notebook, message);
           return null;
         };
         // older apps send no key
-        if (form.requestId === undefined) keep();
-        else once(service, { account, call: "keep-message", key: idOf(form.requestId), body: message.id }, keep);
+        if (form.requestId === undefined) keepNote();
+        else once(service, { account, call: "keep-message", key: idOf(form.requestId), body: message.id }, keepNote);
         break;
       }
       case "forward": {

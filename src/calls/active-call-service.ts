@@ -65,7 +65,7 @@ export function createActiveCallLease({
     notice("Android не подтвердил работу звонка в фоне. Держите QUILBA открытым.");
   }
 
-  function ask(own: Lease): void {
+  function askPhone(own: Lease): void {
     clearTimeout(own.timer);
     own.state = "asked";
     own.timer = setTimeout(hearAnswer, answerMs, own, false);
@@ -77,7 +77,7 @@ export function createActiveCallLease({
   }
 
   function askAgain(): void {
-    if (lease?.state === "failed" && !document.hidden && current(lease.job)) ask(lease);
+    if (lease?.state === "failed" && !document.hidden && current(lease.job)) askPhone(lease);
   }
 
   function confirmedLease(job: CallJob): string | null {
@@ -118,7 +118,7 @@ export function createActiveCallLease({
         settle = resolve;
       });
       lease = { job, id: uuid(), state: "asked", hasWarned: false, granted, settle };
-      ask(lease);
+      askPhone(lease);
       return granted;
     },
     end,

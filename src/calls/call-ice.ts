@@ -73,7 +73,7 @@ export async function waitForCallIce(
       return isOver;
     }
 
-    function check(isFirst = false): void {
+    function checkAddresses(isFirst = false): void {
       if (isCancelled()) return;
       const now = coverage();
       if (pc.iceGatheringState === "complete") {
@@ -95,13 +95,13 @@ export async function waitForCallIce(
     }, timeoutMs);
     life.own(() => clearTimeout(deadline));
     life.own(endQuiet);
-    life.listen(pc, ["icegatheringstatechange", "connectionstatechange"], () => check());
+    life.listen(pc, ["icegatheringstatechange", "connectionstatechange"], () => checkAddresses());
     life.listen(pc, "icecandidate", ({ candidate }) => {
       if (candidate) endQuiet();
-      check();
+      checkAddresses();
     });
-    if (signal) life.listen(signal, "abort", () => check());
-    check(true);
+    if (signal) life.listen(signal, "abort", () => checkAddresses());
+    checkAddresses(true);
   });
   try {
     await waiting;

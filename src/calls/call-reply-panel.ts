@@ -56,7 +56,7 @@ export function mountCallReplyPanel(options: CallReplyPanelOptions): { panel: HT
     void (async () => onQueued?.(receipt))().catch(unheard);
   }
 
-  async function send(): Promise<void> {
+  async function sendAndDecline(): Promise<void> {
     if (isBusy || !isCurrent()) return;
     if (!isQueued && !input.value.trim()) {
       status.textContent = "Введите сообщение или выберите готовый ответ.";
@@ -88,7 +88,7 @@ export function mountCallReplyPanel(options: CallReplyPanelOptions): { panel: HT
       input.value = answer.textContent ?? "";
       input.focus();
     };
-  sender.onclick = send;
+  sender.onclick = sendAndDecline;
   back.onclick = () => {
     if (isCurrent()) panel.hidden = true;
   };

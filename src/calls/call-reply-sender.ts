@@ -51,7 +51,7 @@ export function createCallReplySender({ owner, call, api, queue, store, isCurren
     return isRecord(chat) && chat.id;
   }
 
-  async function keep(text: string): Promise<CallReplyReceipt> {
+  async function keepReply(text: string): Promise<CallReplyReceipt> {
     if (text.trim() === "" || text.length > longestMessage)
       throw new Error(`Введите ответ до ${longestMessage} символов`);
     const { epoch } = await store.offlineIdentity();
@@ -74,7 +74,7 @@ export function createCallReplySender({ owner, call, api, queue, store, isCurren
   return {
     /** Stores one message at a time: a second call gets the result of the first. */
     async save(text: string): Promise<CallReplyReceipt> {
-      saving ??= keep(text).finally(() => {
+      saving ??= keepReply(text).finally(() => {
         saving = undefined;
       });
       return saving;

@@ -60,7 +60,7 @@ export async function replaceCallTrack({
     }
   }
 
-  async function send(track: MediaStreamTrack): Promise<void> {
+  async function sendTrack(track: MediaStreamTrack): Promise<void> {
     const sent = sender.replaceTrack(track);
     try {
       await withDeadline(
@@ -81,7 +81,7 @@ export async function replaceCallTrack({
     needCurrent();
     const track = choose(stream);
     track.enabled = false;
-    await send(track);
+    await sendTrack(track);
     needCurrent();
     // somebody who was muted stays muted
     track.enabled = old.enabled;

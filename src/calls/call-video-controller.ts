@@ -94,7 +94,7 @@ export function createCallVideoController({
     return clock() + (left > 0 && left < questionMs ? left : questionMs);
   }
 
-  function begin(id: string, kind: Operation["kind"], expires: number): Operation {
+  function beginOperation(id: string, kind: Operation["kind"], expires: number): Operation {
     handled.add(id);
     current = { id, kind, expires, nativeFailures: 0 };
     return current;
@@ -240,7 +240,7 @@ export function createCallVideoController({
    * Answers an invitation of the other side. Returns the new record of the call, or null when the user has declined.
    */
   async function answer({ id, expires }: CallVideoUpgrade, offer: CallDescription): Promise<CallRecord | null> {
-    const operation = begin(id, "remote", deadlineOf(expires));
+    const operation = beginOperation(id, "remote", deadlineOf(expires));
     const question = { isCurrent: () => isValid(operation), expires: operation.expires };
     if (!(await awaitStep(operation, prompt(question)))) {
       await post(operation, "video_reject");
@@ -298,7 +298,7 @@ export function createCallVideoController({
     async request(): Promise<boolean> {
       if (!isOpen() || current || isBusy || job.mode !== "audio") return false;
       isBusy = true;
-      const operation = begin(makeId(), "local", clock() + questionMs);
+      const operation = beginOperation(makeId(), "local", clock() + questionMs);
       try {
         onStatus("Подготавливаем камеру…");
         operation.media = openMedia();

@@ -66,7 +66,7 @@ export function createCallVideoTransition({
     return track;
   }
 
-  async function send(track: MediaStreamTrack): Promise<void> {
+  async function sendCamera(track: MediaStreamTrack): Promise<void> {
     const isFree = (place: RTCRtpTransceiver) => place.receiver.track.kind === "video" && !place.sender.track;
     const place = pc.getTransceivers().find(isFree) ?? pc.addTransceiver("video");
     sender = place.sender;
@@ -129,7 +129,7 @@ export function createCallVideoTransition({
      */
     offer: () =>
       begin(async (track) => {
-        await send(track);
+        await sendCamera(track);
         await gather(pc);
         needCurrent();
         const { sdp = "" } = await pc.createOffer();
@@ -143,7 +143,7 @@ export function createCallVideoTransition({
       begin(async (track) => {
         await agree(async () => {
           await pc.setRemoteDescription(offer);
-          await send(track);
+          await sendCamera(track);
           await pc.setLocalDescription();
         });
         await gather(pc);

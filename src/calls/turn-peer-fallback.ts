@@ -61,7 +61,11 @@ export async function prepareTurnPeer({
   };
 
   /** Runs both steps; also fails when the caller cancels or the time is up. */
-  async function work(pc: RTCPeerConnection, budgetMs: number, onStage: (isGathering: boolean) => void): Promise<void> {
+  async function runSteps(
+    pc: RTCPeerConnection,
+    budgetMs: number,
+    onStage: (isGathering: boolean) => void,
+  ): Promise<void> {
     const attempt = new AbortController();
     let timer: ReturnType<typeof setTimeout> | undefined;
     const stopped = new Promise<never>((_, reject) => {
@@ -115,7 +119,7 @@ export async function prepareTurnPeer({
     if (typeof pc?.close !== "function") throw new Error("Invalid peer factory");
     let isGathering = false;
     try {
-      await work(pc, budgetMs, (value) => {
+      await runSteps(pc, budgetMs, (value) => {
         isGathering = value;
       });
       return { pc, plan, attempts, configuration: options };

@@ -84,7 +84,7 @@ export async function openContactCard({
   });
 
   /** Updates the card without replacing its element, so that a loaded photo and the focus stay. */
-  function paint(profile: PeerContactProfile | null, state: CardState = {}): void {
+  function drawCard(profile: PeerContactProfile | null, state: CardState = {}): void {
     if (!isCurrent()) return;
     const shown = { ...chat, ...profile, name: chat.name || profile?.name };
     patchList(
@@ -106,24 +106,25 @@ export async function openContactCard({
       request,
       isCurrent,
       onValue(profile, detail) {
-        if (detail.kind === "denied") paint(null, { status: "Данные контакта больше недоступны", isUnavailable: true });
-        else if (detail.kind === "fresh") paint(profile);
+        if (detail.kind === "denied")
+          drawCard(null, { status: "Данные контакта больше недоступны", isUnavailable: true });
+        else if (detail.kind === "fresh") drawCard(profile);
         else {
           const when = detail.saved === null ? "" : ` от ${shortDateTime(detail.saved)}`;
           copy = { profile, label: `Сохранённая копия${when}.` };
-          paint(profile, { status: `${copy.label} Проверяем соединение…` });
+          drawCard(profile, { status: `${copy.label} Проверяем соединение…` });
         }
       },
     });
-    if (result === "cached" && copy) paint(copy.profile, { status: `${copy.label} ${unconfirmed}` });
+    if (result === "cached" && copy) drawCard(copy.profile, { status: `${copy.label} ${unconfirmed}` });
     if (result === "unavailable")
-      paint(null, { status: "Не удалось загрузить данные. Сохранённой карточки пока нет." });
+      drawCard(null, { status: "Не удалось загрузить данные. Сохранённой карточки пока нет." });
   } catch (error) {
     reportFault(error);
     // the device store failed, so the card shows only the server's answer
     const reply = await request().catch(orElse(null));
     const profile = publicContactSnapshot(reply, peer);
-    paint(profile, profile ? {} : { status: "Не удалось обновить данные. Попробуйте открыть карточку снова." });
+    drawCard(profile, profile ? {} : { status: "Не удалось обновить данные. Попробуйте открыть карточку снова." });
   }
 }
 

@@ -81,7 +81,7 @@ export async function readPhonebookWithCache({
     if (contacts && !isSettled) show({ contacts, complete: true, cached: true });
   }
 
-  async function save(contacts: readonly unknown[]): Promise<void> {
+  async function saveCopy(contacts: readonly unknown[]): Promise<void> {
     const device = await opening;
     if (device && (await device.isCurrent())) await savePhonebook(device, started, contacts);
   }
@@ -95,7 +95,7 @@ export async function readPhonebookWithCache({
     const isPartOfIt = permission === "limited" && result.permission === "limited" && !result.complete;
     if (permission !== "granted" && !isPartOfIt)
       throw new Error("Доступ к контактам изменился. Обновите список или проверьте разрешение в настройках телефона.");
-    if (result.complete && permission === "granted") save(result.contacts).catch(unheard);
+    if (result.complete && permission === "granted") saveCopy(result.contacts).catch(unheard);
     return result;
   } catch (error) {
     const contacts = await inTime(readCopy).catch(orElse(null));

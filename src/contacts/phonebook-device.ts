@@ -99,12 +99,12 @@ export async function savePhonebook(
   updated: number,
   contacts: readonly unknown[],
 ): Promise<PhonebookSnapshot | null> {
-  const change = (stored: unknown) => {
+  const replaceBook = (stored: unknown) => {
     const old = readBook(stored);
     const isKnown = old !== null && (old.updated >= updated || sameData(old.contacts, contacts));
     return isKnown ? undefined : ({ version: 1, updated, contacts } satisfies PhonebookSnapshot);
   };
-  return readBook(await store.updateSnapshot(identity.owner, bookPath, change, identity.epoch));
+  return readBook(await store.updateSnapshot(identity.owner, bookPath, replaceBook, identity.epoch));
 }
 
 export async function saveMembers(
@@ -112,9 +112,9 @@ export async function saveMembers(
   updated: number,
   items: readonly PhonebookMemberItem[],
 ): Promise<void> {
-  const change = (stored: unknown) =>
+  const replaceMembers = (stored: unknown) =>
     (readMembers(stored)?.updated ?? -Infinity) >= updated
       ? undefined
       : ({ version: 1, updated, items } satisfies PhonebookMemberCache);
-  await store.updateSnapshot(identity.owner, membersPath, change, identity.epoch);
+  await store.updateSnapshot(identity.owner, membersPath, replaceMembers, identity.epoch);
 }

@@ -104,7 +104,7 @@ export async function matchPhonebookWithCache({
     if (matches.length > 0) emit(matches, { owner: known.owner, cached: true });
   }
 
-  async function save(matches: readonly PhonebookMatch[]): Promise<void> {
+  async function saveMatches(matches: readonly PhonebookMatch[]): Promise<void> {
     const device = await opening;
     if (!device || isCancelled || !isCurrent() || !(await device.isCurrent())) return;
     const signatures = new Map(signed);
@@ -129,7 +129,7 @@ export async function matchPhonebookWithCache({
     });
     isOver = true;
     // the list already shows them, so nobody has to wait for this
-    save(matches).catch(unheard);
+    saveMatches(matches).catch(unheard);
     return matches;
   } catch (error) {
     // without a network, the stored members are still worth a short wait

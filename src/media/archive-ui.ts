@@ -37,7 +37,7 @@ function showResult(text: string, isFailure = false): void {
   result.scrollIntoView({ block: "nearest" });
 }
 
-async function run({ isNew, most, work, nameOf, prepared, advice }: (typeof ways)["encrypt"]): Promise<void> {
+async function makeFile({ isNew, most, work, nameOf, prepared, advice }: (typeof ways)["encrypt"]): Promise<void> {
   const [file] = field("file").files ?? [];
   const password = field("password").value;
   if (!file || file.size > most) throw new Error("Выберите файл в пределах лимита 25 МиБ");
@@ -62,7 +62,7 @@ form.onsubmit = async (event) => {
   enable(false);
   form.ariaBusy = "true";
   try {
-    await run(ways[pressed]);
+    await makeFile(ways[pressed]);
   } catch (error) {
     showResult(isAbort(error) ? "Сохранение отменено." : messageOf(error), !isAbort(error));
   }

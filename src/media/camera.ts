@@ -46,13 +46,13 @@ export function createCamera({
     async open(wanted: MediaStreamConstraints): Promise<MediaStream | null> {
       stop();
       const request = requests.take();
-      async function ask() {
+      async function askForDevices() {
         const opened = await getUserMedia(wanted);
         if (request.isCurrent()) stream = opened;
         else releaseStream(opened);
       }
       try {
-        await withDeadline(timeoutMs, ask, () => new Error(late));
+        await withDeadline(timeoutMs, askForDevices, () => new Error(late));
       } catch (error) {
         if (!request.isCurrent()) return null;
         stop();

@@ -148,12 +148,12 @@ export function startFileViewer({
       ),
   });
 
-  const check = () => void guard.check();
+  const checkAccess = () => void guard.check();
 
   function comeBack(): void {
     if (document.hidden) return;
     if (isMissing && url) void openSource(url);
-    else check();
+    else checkAccess();
   }
 
   async function saveParts(isDownload = false): Promise<void> {
@@ -212,12 +212,12 @@ export function startFileViewer({
   });
   page.listen(document, "visibilitychange", comeBack);
   page.listen(window, "storage", ({ key }) => {
-    if (key === null || key === ownerKey) check();
+    if (key === null || key === ownerKey) checkAccess();
   });
   const accounts = new BroadcastChannel(ownerKey);
   page.own(() => accounts.close());
   page.listen(accounts, "message", ({ data }) => {
-    if (data !== stage.shown()?.owner) check();
+    if (data !== stage.shown()?.owner) checkAccess();
   });
 
   if (url) void openSource(url);

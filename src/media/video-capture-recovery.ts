@@ -101,7 +101,7 @@ export function createVideoCaptureRecovery(
     return true;
   }
 
-  async function save(
+  async function saveCopy(
     identity: offlineStore.OfflineIdentity,
     folder: string,
     token: string,
@@ -140,7 +140,7 @@ export function createVideoCaptureRecovery(
       const isOurs = (lease: VideoRecoveryLease) => lease.token === token;
       return createCaptureHandle(queue, {
         token,
-        save: (file, revision) => save(identity, folder, token, file, revision),
+        save: (file, revision) => saveCopy(identity, folder, token, file, revision),
         async finish() {
           await changeLease(identity, folder, (lease) => (isOurs(lease) && !lease.saved ? free : undefined));
           return readVideo(owner, folder);

@@ -62,7 +62,7 @@ export function createVoiceRecoveryStore(store: VoiceRecoveryDevice = offlineSto
     return saved ? copies.clear(owner, address.scope, saved.key, saved.revision, epoch) : false;
   }
 
-  async function save(
+  async function saveCopy(
     { owner, epoch }: offlineStore.OfflineIdentity,
     { scope, target }: ChatAddress,
     token: string,
@@ -109,7 +109,7 @@ export function createVoiceRecoveryStore(store: VoiceRecoveryDevice = offlineSto
       const key = keyOf(target, token);
       return createCaptureHandle(queue, {
         token,
-        save: (file, revision) => save(identity, address, token, file, revision),
+        save: (file, revision) => saveCopy(identity, address, token, file, revision),
         finish: () => copies.read(owner, scope, key),
         discard: () => remove(identity, address, ({ saved }) => saved?.key === key),
       });

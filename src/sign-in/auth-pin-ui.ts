@@ -14,7 +14,7 @@ const isPin = (text: string) => /^[0-9]{4}$/.test(text);
 const pinInput = (name: string, autocomplete: "current-password" | "new-password"): Markup =>
   html`<input type="password" name="${name}" inputmode="numeric" pattern="[0-9]{4}" minlength="4" maxlength="4" autocomplete="${autocomplete}" required>`;
 
-const step = (): Markup => html`<form class="pin-step" method="post" action="/demo/js-required">
+const pinStep = (): Markup => html`<form class="pin-step" method="post" action="/demo/js-required">
   <h2>Двухэтапная проверка</h2>
   <p class="hint">Контакт подтверждён. Введите PIN, который вы включили для этого аккаунта.</p>
   <label>Ваш PIN · 4 цифры${pinInput("pin", "current-password")}</label>
@@ -41,7 +41,7 @@ export async function requestLoginPin({
   status,
   onBack,
 }: LoginPinOptions): Promise<unknown> {
-  const form = elementOf(step()) as HTMLFormElement;
+  const form = elementOf(pinStep()) as HTMLFormElement;
   const part = <Kind extends Element>(selector: string) => form.querySelector(selector) as Kind;
   const pin = part<HTMLInputElement>("input");
   const line = part<HTMLElement>('[role="status"]');

@@ -46,7 +46,7 @@ export function createDemoPinEntry({ call, onState, onComplete, ...clock }: PinE
     onState({ visible: ticket !== "", pending, seconds: pause.remaining(pauseKey), message });
   }
 
-  function say(text: string): void {
+  function showMessage(text: string): void {
     message = text;
     emit();
   }
@@ -54,7 +54,7 @@ export function createDemoPinEntry({ call, onState, onComplete, ...clock }: PinE
   async function checkPin(pin: string): Promise<boolean> {
     const run = checks.take();
     pending = true;
-    say("Проверяем PIN…");
+    showMessage("Проверяем PIN…");
     try {
       const result = readVerifyResult(await call("pin-verify", { pinTicket: ticket, pin }));
       if (!run.isCurrent()) return false;
@@ -83,19 +83,19 @@ export function createDemoPinEntry({ call, onState, onComplete, ...clock }: PinE
       if (!result.pinRequired || !result.pinTicket || result.pinTicket.length > 128)
         throw new Error("Сервер не подтвердил проверку PIN");
       ticket = result.pinTicket;
-      say("Введите четырёхзначный PIN аккаунта.");
+      showMessage("Введите четырёхзначный PIN аккаунта.");
     },
     async submit(pin: string): Promise<boolean> {
       if (!ticket || pending || pause.remaining(pauseKey) > 0) return false;
       if (/^\d{4}$/.test(pin)) return checkPin(pin);
-      say("PIN должен состоять из четырёх цифр.");
+      showMessage("PIN должен состоять из четырёх цифр.");
       return false;
     },
     /** Drops the ticket. Answers false while a PIN is being checked. */
     reset(): boolean {
       if (pending) return false;
       ticket = "";
-      say("");
+      showMessage("");
       return true;
     },
     refresh: () => pause.refresh(pauseKey),

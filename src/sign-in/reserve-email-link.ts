@@ -58,7 +58,7 @@ export function offerReserveEmail(
   const hasConsents = () => boxes.every((box) => box.checked);
   let isBusy = false;
 
-  function say(text: string): void {
+  function showStatus(text: string): void {
     if (status.textContent !== text) status.textContent = text;
   }
 
@@ -104,21 +104,21 @@ export function offerReserveEmail(
     try {
       await work();
     } catch (error) {
-      if (!takeRefusal(key(), error)) say(messageOf(error));
+      if (!takeRefusal(key(), error)) showStatus(messageOf(error));
     }
     isBusy = false;
     if (!life.ended) drawState();
   }
 
   async function requestCode(): Promise<void> {
-    if (!hasConsents()) return say("Для отправки кода подтвердите оба документа.");
+    if (!hasConsents()) return showStatus("Для отправки кода подтвердите оба документа.");
     confirmation.hidden = true;
     code.value = "";
     const sent = await link.request(email.value, { consents: consentRecord(boxes[0].checked, boxes[1].checked) });
     email.value = sent.email;
     waits.follow();
     confirmation.hidden = false;
-    say("Код отправлен. Резервная почта ещё не подтверждена.");
+    showStatus("Код отправлен. Резервная почта ещё не подтверждена.");
     code.maxLength = sent.codeLength;
     code.pattern = `[0-9]{${sent.codeLength}}`;
     code.focus();
@@ -142,7 +142,7 @@ export function offerReserveEmail(
       event.preventDefault();
       void runRequest(async () => {
         const confirmed = await link.verify(code.value);
-        say("Резервная почта подтверждена.");
+        showStatus("Резервная почта подтверждена.");
         end(confirmed);
       }, waits.takeCodeRefusal);
     };
@@ -155,7 +155,7 @@ export function offerReserveEmail(
       box.onchange = () => {
         if (isBusy) return;
         dropCode();
-        say(
+        showStatus(
           hasConsents()
             ? "Можно запросить новый код на резервную почту."
             : "Для отправки кода подтвердите оба документа.",
