@@ -1,7 +1,6 @@
-import { type KeptFields, keepFields } from "../forms/kept-fields";
-import { offerVersions } from "../forms/offer-versions";
-import { isRecord, messageOf } from "../kit/records";
-import { DraftConflictError } from "../store/draft-store";
+import type { KeptFields } from "../forms/kept-fields";
+import { keepToldFields } from "../forms/told-fields";
+import { isRecord } from "../kit/records";
 import { restoreContactCountry } from "./contact-countries";
 
 /**
@@ -43,47 +42,25 @@ function fillForm(form: HTMLFormElement, values: FormValues): void {
 
 const nameOf = (values: FormValues) => texts.flatMap((name) => values[name] || []).join(" · ") || "Пустая форма";
 
-/** Undefined when the stored draft can't be read: then the form isn't stored either. */
-export async function bindContactFormDraft(
+/** Null when what was kept can't be read: the form then keeps nothing. */
+export const bindContactFormDraft = (
   form: HTMLFormElement,
   status: HTMLElement,
   owner: string,
-): Promise<KeptFields<FormValues> | undefined> {
-  const showStatus = (text: string) => {
-    status.textContent = text;
-  };
-  let isOffered = false;
-  function offer(): void {
-    if (!isOffered && kept)
-      offerVersions({ status, kept, label: "Сохранённые версии формы", title: "Версии контакта", nameOf });
-    isOffered = true;
-  }
-
-  let kept: KeptFields<FormValues> | undefined;
-  try {
-    kept = await keepFields<FormValues>(form, {
-      owner,
-      scope: "chat",
-      target: "demo-contact-form-v1",
-      maxLength: 4000,
-      read: readValues,
-      // this draft is never sent, so it needs no id of its own
-      renew: (values) => values,
-      valuesOf,
-      fillForm,
-      onSaved(failure) {
-        // a closed form has nothing to lose, so nothing is reported
-        if (!failure || form.hidden) return;
-        showStatus(`Черновик формы: ${messageOf(failure)}`);
-        if (failure instanceof DraftConflictError) offer();
-      },
-    });
-  } catch (error) {
-    showStatus(`Черновик формы недоступен: ${messageOf(error)}`);
-    return undefined;
-  }
-  if (kept.isRestored && !form.hidden) showStatus("Восстановлен незавершённый контакт.");
-  if (kept.hasVersions) offer();
-  window.addEventListener("pagehide", kept.save);
-  return kept;
-}
+): Promise<KeptFields<FormValues> | null> =>
+  keepToldFields<FormValues>(form, {
+    status,
+    owner,
+    scope: "chat",
+    target: "demo-contact-form-v1",
+    maxLength: 4000,
+    read: readValues,
+    // this draft is never sent, so it needs no id of its own
+    renew: (values) => values,
+    valuesOf,
+    fillForm,
+    restored: "Восстановлен незавершённый контакт.",
+    versions: "Сохранённые версии формы",
+    title: "Версии контакта",
+    nameOf,
+  });

@@ -6,8 +6,7 @@ import { sameData } from "../kit/same-data";
 import { type ClaimedDevice, claimDeviceOfForm } from "../store/device-claim";
 import { accountChanged } from "../store/device-record";
 import type { ListedDraft } from "../store/draft-list";
-import { openVersions } from "./offer-versions";
-import type { ShownVersion } from "./version-list";
+import { openVersions, type ShownVersion } from "./version-list";
 
 /**
  * Ties a form to its drafts: what is typed is on the device a moment later. Each form goes on with a draft of its own; what

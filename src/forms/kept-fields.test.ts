@@ -2,8 +2,7 @@ import { expect, test, vi } from "vitest";
 import { elementOf, html } from "../kit/html";
 import { isRecord, textOf } from "../kit/records";
 import { useDevice } from "../store/store-testing";
-import { keepFields } from "./kept-fields";
-import { offerVersions } from "./offer-versions";
+import { keepToldFields } from "./told-fields";
 
 const openDevice = useDevice();
 
@@ -12,12 +11,12 @@ function openForm(typed = "") {
   const form = elementOf(html`<form><input name="text" value=""><p></p></form>`) as HTMLFormElement;
   document.body.append(form);
   const field = form.querySelector("input") as HTMLInputElement;
-  const onSaved = vi.fn();
+  const status = form.querySelector("p") as HTMLElement;
   const type = (text: string) => {
     field.value = text;
     form.dispatchEvent(new Event("input"));
   };
-  const keeping = keepFields<{ text: string }>(form, {
+  const keeping = keepToldFields<{ text: string }>(form, {
     owner: "anna",
     scope: "chat",
     target: "note",
@@ -29,22 +28,28 @@ function openForm(typed = "") {
     fillForm: (_, { text }) => {
       field.value = text;
     },
-    onSaved,
+    status,
+    saved: "Сохранено",
+    restored: "Восстановлено",
+    versions: "Версии",
+    nameOf: ({ text }) => text,
   });
   if (typed) type(typed);
-  return { form, field, onSaved, type, keeping };
+  const tells = (text: string) => vi.waitFor(() => expect(status.textContent).toContain(text));
+  return { form, field, type, keeping, tells };
 }
 
 test("a form comes back as it was left, and an emptied one stays empty", async () => {
   const first = openForm();
   await first.keeping;
   first.type("Лыжи");
-  await vi.waitFor(() => expect(first.onSaved).toHaveBeenCalledWith(undefined));
+  await first.tells("Сохранено");
   const second = openForm();
-  expect((await second.keeping).isRestored).toBe(true);
+  expect((await second.keeping)?.isRestored).toBe(true);
   expect(second.field.value).toBe("Лыжи");
+  await second.tells("Восстановлено");
   second.form.reset();
-  await vi.waitFor(() => expect(second.onSaved).toHaveBeenCalled());
+  await second.tells("Сохранено");
   const third = openForm();
   await third.keeping;
   expect(third.field.value).toBe("");
@@ -54,28 +59,26 @@ test("whoever writes before the kept text is there goes on with his own, and fin
   const first = openForm();
   await first.keeping;
   first.type("Лыжи");
-  await vi.waitFor(() => expect(first.onSaved).toHaveBeenCalled());
+  await first.tells("Сохранено");
 
   const early = openForm("Сани");
   const kept = await early.keeping;
   expect(early.field.value).toBe("Сани");
-  await vi.waitFor(() => expect(early.onSaved).toHaveBeenCalledWith(undefined));
-  expect((await kept.versions()).map(({ value }) => value.text)).toEqual(["Сани", "Лыжи"]);
-  first.type("Лыжи и палки");
-  await vi.waitFor(() => expect(first.onSaved).toHaveBeenLastCalledWith(expect.any(Error)));
+  await early.tells("Сохранено");
+  const versions = async () => (await kept?.versions())?.map(({ value }) => value.text);
+  expect(await versions()).toEqual(["Сани", "Лыжи"]);
+  expect(early.form.querySelector("button")).toBeNull();
 
-  const status = early.form.querySelector("p") as HTMLElement;
-  offerVersions({ status, kept, label: "Версии", title: "Версии заметки", nameOf: ({ text }) => text });
-  early.form.querySelector("button")?.click();
+  first.type("Лыжи и палки");
+  await first.tells("В другом окне есть более новый черновик.");
+  first.form.querySelector("button")?.click();
   const rows = () => [...document.querySelectorAll("dialog li")];
-  await vi.waitFor(() =>
-    expect(rows().map((row) => row.querySelector("small")?.textContent)).toContain("Лыжи и палки"),
-  );
+  await vi.waitFor(() => expect(rows().map((row) => row.querySelector("small")?.textContent)).toContain("Сани"));
   rows()
-    .find(({ textContent }) => textContent?.includes("палки"))
+    .find(({ textContent }) => textContent?.includes("Сани"))
     ?.querySelector("button")
     ?.click();
-  await vi.waitFor(() => expect(status.textContent).toContain("Версия формы восстановлена."));
-  expect(early.field.value).toBe("Лыжи и палки");
-  expect((await kept.versions()).map(({ value }) => value.text)).toContain("Сани");
+  await first.tells("Версия формы восстановлена.");
+  expect(first.field.value).toBe("Сани");
+  expect(await versions()).toContain("Лыжи и палки");
 });

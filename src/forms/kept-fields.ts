@@ -1,12 +1,14 @@
+import { orElse } from "../kit/faults";
+import { uuid } from "../kit/ids";
 import { DraftConflictError } from "../store/draft-store";
-import { type FormDraft, type FormDraftOptions, openFormDraft } from "./form-draft";
+import { type FormDraft, type FormDraftOptions, openFormDraft, sendingFailure } from "./form-draft";
 
 export interface KeptFieldsOptions<Values extends object> extends FormDraftOptions<Values> {
   /** What the form holds now. */
   valuesOf: (form: HTMLFormElement) => Values;
   fillForm: (form: HTMLFormElement, values: Values) => void;
   /** The newest change is safe on the device, or `failure` says why not. */
-  onSaved: (failure?: unknown) => void;
+  onSaved?: (failure?: unknown) => void;
 }
 
 /**
@@ -28,7 +30,7 @@ export async function keepFields<Values extends object>(
       () => undefined,
       (error: unknown) => error,
     );
-    if (edit === edits && isCurrent()) onSaved(failure);
+    if (edit === edits && isCurrent()) onSaved?.(failure);
   }
 
   function edited(): void {
@@ -80,3 +82,49 @@ export async function keepFields<Values extends object>(
 }
 
 export type KeptFields<Values extends object> = Awaited<ReturnType<typeof keepFields<Values>>>;
+
+export interface KeptRequestOptions<Values extends object>
+  extends Omit<KeptFieldsOptions<Values>, "scope" | "renew" | "onRenewed"> {
+  /** Puts another id into the form; without a word into its field `requestId`. */
+  setId?: (requestId: string) => void;
+}
+
+/**
+ * The same for a form that makes something under an id of its own, its `requestId`. Where the device can't keep the text, the
+ * form sends it all the same.
+ */
+export function keepRequest<Values extends { requestId?: string }>(
+  form: HTMLFormElement,
+  {
+    setId = (requestId) => {
+      (form.elements.namedItem("requestId") as HTMLInputElement).value = requestId;
+    },
+    ...options
+  }: KeptRequestOptions<Values>,
+) {
+  const opened = keepFields<Values>(form, {
+    ...options,
+    scope: "chat",
+    renew: (values) => ({ ...values, requestId: uuid() }),
+    onRenewed: ({ requestId = "" }) => setId(requestId),
+  }).catch(orElse(null));
+
+  return {
+    /** What was kept of the form stands in it. */
+    opened,
+
+    /** Sends what stands in the form now: again after a lost answer it is the same thing, and made once. */
+    async submit(send: (values: Values) => Promise<unknown>): Promise<void> {
+      const kept = await opened;
+      try {
+        await kept?.takeOver();
+        await (kept ? kept.submit(send) : send(options.valuesOf(form)));
+      } catch (error) {
+        if (!kept && sendingFailure(error) === "taken") setId(uuid());
+        throw error;
+      }
+    },
+  };
+}
+
+export type KeptRequest<Values extends object> = ReturnType<typeof keepRequest<Values>>;

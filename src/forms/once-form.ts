@@ -1,9 +1,7 @@
-import { orElse } from "../kit/faults";
 import { uuid } from "../kit/ids";
 import { isRecord, textOf } from "../kit/records";
-import { sendingFailure } from "./form-draft";
 import { emptyFields, type FormFields, fillFields, readFields } from "./form-fields";
-import { type KeptFields, keepFields } from "./kept-fields";
+import { type KeptRequest, keepRequest } from "./kept-fields";
 import { needChoice } from "./long-choices";
 
 /**
@@ -28,7 +26,7 @@ const valuesOf = (form: HTMLFormElement): OnceValues => ({
 
 /** `room`: whose forms they are, apart from those of other pages. */
 export function createOnceForms(owner: string, room: string) {
-  const drafts = new WeakMap<HTMLFormElement, Promise<KeptFields<OnceValues> | null>>();
+  const drafts = new WeakMap<HTMLFormElement, KeptRequest<OnceValues>>();
 
   function fillForm(form: HTMLFormElement, { requestId, fields }: OnceValues): void {
     form.dataset.requestId = requestId;
@@ -45,36 +43,25 @@ export function createOnceForms(owner: string, room: string) {
     keep(form: HTMLFormElement, place: string): void {
       form.dataset.requestId = uuid();
       form.dataset.draft = "";
-      const draft = keepFields<OnceValues>(form, {
+      const draft = keepRequest<OnceValues>(form, {
         owner,
-        scope: "chat",
         target: `${room}/${form.id}/${place}`,
         maxLength: 16_000,
         read: readValues,
         valuesOf,
         fillForm,
-        renew: (values) => ({ ...values, requestId: uuid() }),
-        onRenewed({ requestId }) {
+        setId(requestId) {
           form.dataset.requestId = requestId;
         },
-        // a device that keeps nothing still makes things
-        onSaved: () => undefined,
-      }).catch(orElse(null));
+      });
       drafts.set(form, draft);
     },
 
     /** Sends what stands in the form, and empties it when the server has it. */
     async send(form: HTMLFormElement, make: (requestId: string) => Promise<unknown>): Promise<void> {
-      form.dataset.requestId ??= uuid();
-      const kept = await drafts.get(form);
-      if (kept) {
-        await kept.takeOver();
-        await kept.submit(({ requestId }) => make(requestId));
-      } else
-        await make(form.dataset.requestId ?? "").catch((error: unknown) => {
-          if (sendingFailure(error) === "taken") form.dataset.requestId = uuid();
-          throw error;
-        });
+      const draft = drafts.get(form);
+      if (!draft) throw new Error("Откройте форму повторно");
+      await draft.submit(({ requestId }) => make(requestId));
       emptyFields(form);
       form.dataset.requestId = uuid();
     },

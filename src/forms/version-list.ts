@@ -1,3 +1,4 @@
+import { openDialog } from "../kit/dialogs";
 import { elementOf, html } from "../kit/html";
 import { messageOf } from "../kit/records";
 
@@ -41,4 +42,24 @@ export function versionList({ versions, hint, restore, tell }: VersionListOption
     isBusy = false;
   };
   return list;
+}
+
+/** The versions of a draft in a dialog of their own, which closes once one of them stands in the form. */
+export function openVersions(
+  title: string,
+  versions: readonly ShownVersion[],
+  restore: (revision: string) => Promise<unknown>,
+): void {
+  const dialog = openDialog(html`<dialog class="sheet" aria-label="${title}"><h2>${title}</h2>
+    <p class="error" role="status"></p><button type="button" data-close aria-label="Закрыть">Закрыть</button></dialog>`);
+  const line = dialog.querySelector("p") as HTMLElement;
+  const list = versionList({
+    versions,
+    async restore(revision) {
+      await restore(revision);
+      dialog.close();
+    },
+    tell: (text) => line.replaceChildren(text),
+  });
+  line.before(list);
 }

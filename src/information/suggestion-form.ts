@@ -1,4 +1,4 @@
-import { openVersions } from "../forms/offer-versions";
+import { openVersions } from "../forms/version-list";
 import { createChain } from "../kit/chain";
 import { reportFault } from "../kit/faults";
 import { elementOf, html } from "../kit/html";

@@ -1,8 +1,7 @@
 import { watchCutText } from "../forms/cut-text-notice";
 import { createFormRun } from "../forms/form-run";
-import { keepFields } from "../forms/kept-fields";
+import { keepRequest } from "../forms/kept-fields";
 import type { Panel } from "../forms/panel";
-import { orElse } from "../kit/faults";
 import { uuid } from "../kit/ids";
 import { isRecord, messageOf, textOf } from "../kit/records";
 
@@ -41,8 +40,6 @@ function readAnswer(value: unknown): Answer {
   return Object.fromEntries(Object.entries(value).map(([name, text]) => [name, textOf(text)]));
 }
 
-const renew = (answer: Answer): Answer => ({ ...answer, requestId: uuid() });
-
 /**
  * Keeps what is typed on the device until the server has it, with an id in the field `requestId`: an answer that is sent
  * twice, because its reply got lost, arrives once.
@@ -51,36 +48,30 @@ export function bindAnswerForm({ panel, notice, form, target, send, onSent, next
   const texts = [...form.querySelectorAll("textarea")];
   for (const text of texts) watchCutText(text, notice);
   fillForm(form, { requestId: uuid() });
-  const keeping = keepFields<Answer>(form, {
+  const draft = keepRequest<Answer>(form, {
     owner: panel.owner,
-    scope: "chat",
     target,
     maxLength: 3 * longestAnswer,
     read: readAnswer,
-    renew,
-    onRenewed: ({ requestId = "" }) => fillForm(form, { requestId }),
     valuesOf,
     fillForm,
     isCurrent: () => panel.isCurrent() && form.isConnected,
     onSaved: (failure) => failure && notice(messageOf(failure)),
-  }).catch(orElse(null));
+  });
 
   createFormRun(notice)(`#${form.id}`, async () => {
-    const draft = await keeping;
-    let sent = valuesOf(form);
-    const sendAnswer = async (answer: Answer) => {
-      sent = answer;
-      await send(answer);
-    };
+    let sent: Answer = {};
     // the text that is being sent can't be changed
     for (const text of texts) text.readOnly = true;
     try {
-      await draft?.takeOver();
-      await (draft ? draft.submit(sendAnswer) : sendAnswer(sent));
+      await draft.submit((answer) => {
+        sent = answer;
+        return send(answer);
+      });
     } finally {
       for (const text of texts) text.readOnly = false;
     }
-    fillForm(form, renew(next ?? {}));
+    fillForm(form, { ...next, requestId: uuid() });
     await onSent(sent);
   });
 }

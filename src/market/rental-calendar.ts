@@ -1,9 +1,9 @@
 import type { App } from "../app/app";
 import { createFormRun } from "../forms/form-run";
-import { keepFields } from "../forms/kept-fields";
+import { keepRequest } from "../forms/kept-fields";
 import { openLoadedPanel } from "../forms/loaded-panel";
 import { mountNearCards } from "../forms/near-cards";
-import { orElse, unheard } from "../kit/faults";
+import { unheard } from "../kit/faults";
 import { fill, html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { money } from "../kit/money";
@@ -165,35 +165,27 @@ export async function rentalCalendar(
     tellCost();
   });
 
-  const draft = await keepFields<StayForm>(form, {
+  const draft = keepRequest<StayForm>(form, {
     owner,
-    scope: "chat",
     target: `rental:${id}`,
     maxLength: 500,
     read: readForm,
-    renew: (values) => ({ ...values, requestId: uuid() }),
-    onRenewed: ({ requestId }) => {
-      field("requestId").value = requestId;
-    },
     valuesOf,
     fillForm: (_, values) => chooseDays(values, true),
     // the days are also kept when the calendar closes right after the last one was chosen
     isCurrent: () => app.getOwner() === owner,
-    // a device that can't keep the days matters only when they are sent, and is told then
-    onSaved: () => undefined,
-  }).catch(orElse(null));
+  });
+  await draft.opened;
 
   if (panel.isCurrent()) {
     createFormRun(app.notice)("#rentalForm", async () => {
       const { price } = availability;
-      const send = (values: StayForm) => app.api("rental-bookings", { ...values, listing: id, price }, owner);
       const days = [field("start"), field("end")];
       const { start, end } = valuesOf();
       // the days that are being sent can't be changed
       for (const day of days) day.readOnly = true;
       try {
-        await draft?.takeOver();
-        await (draft ? draft.submit(send) : send(valuesOf()));
+        await draft.submit((values) => app.api("rental-bookings", { ...values, listing: id, price }, owner));
       } catch (error) {
         // others may have taken these nights, or they cost something else by now
         month = start.slice(0, 7);

@@ -1,10 +1,9 @@
 import { sendingFailure } from "../forms/form-draft";
-import { type KeptFields, keepFields } from "../forms/kept-fields";
-import { offerVersions } from "../forms/offer-versions";
+import { keepToldFields } from "../forms/told-fields";
 import { uuid } from "../kit/ids";
-import { isRecord, messageOf } from "../kit/records";
+import { isRecord } from "../kit/records";
 import type { ClaimedDevice } from "../store/device-claim";
-import { DraftConflictError, type DraftDevice } from "../store/draft-store";
+import type { DraftDevice } from "../store/draft-store";
 import * as offlineStore from "../store/offline-store";
 
 /** Keeps an unfinished status on the device, with the id under which it will be published, but without its file. */
@@ -92,50 +91,28 @@ export async function bindStoryFormDraft(
   status: HTMLElement,
   { owner, isCurrent, isQueued, store = offlineStore }: StoryFormOptions,
 ) {
-  const tellStatus = (text: string) => {
-    if (isCurrent()) status.textContent = text;
-  };
   const setId = (storyId = uuid()) => {
     (fieldOf(form, "storyId") as Field).value = storyId;
   };
-  let kept: KeptFields<StoryFormState> | null = null;
-  let isOffered = false;
-  function offer(): void {
-    if (!kept || isOffered || !isCurrent()) return;
-    isOffered = true;
-    const label = "Версии формы Stories";
-    offerVersions({ status, kept, label, title: label, nameOf: versionName });
-  }
-
-  try {
-    kept = await keepFields<StoryFormState>(form, {
-      owner,
-      store,
-      maxLength,
-      valuesOf,
-      fillForm,
-      isCurrent,
-      scope: "chat",
-      target: "demo-story-form-v1",
-      read: readStoryForm,
-      isSent: ({ storyId = "" }) => isQueued(storyId),
-      renew: (values) => ({ ...values, storyId: uuid() }),
-      onRenewed: ({ storyId }) => setId(storyId),
-      onSaved(failure) {
-        tellStatus(
-          failure
-            ? `Черновик формы: ${messageOf(failure)}`
-            : "Текст и настройки сохранены на устройстве. Файл сохраняется кнопкой черновика.",
-        );
-        if (failure instanceof DraftConflictError) offer();
-      },
-    });
-    if (kept.isRestored)
-      tellStatus("Восстановлен текст и настройки Stories. Выбранный файл сохраняйте отдельным черновиком.");
-    if (kept.hasVersions) offer();
-  } catch (error) {
-    tellStatus(`Черновик формы недоступен: ${messageOf(error)}`);
-  }
+  const kept = await keepToldFields<StoryFormState>(form, {
+    status,
+    owner,
+    store,
+    maxLength,
+    valuesOf,
+    fillForm,
+    isCurrent,
+    scope: "chat",
+    target: "demo-story-form-v1",
+    read: readStoryForm,
+    isSent: ({ storyId = "" }) => isQueued(storyId),
+    renew: (values) => ({ ...values, storyId: uuid() }),
+    onRenewed: ({ storyId }) => setId(storyId),
+    saved: "Текст и настройки сохранены на устройстве. Файл сохраняется кнопкой черновика.",
+    restored: "Восстановлен текст и настройки Stories. Выбранный файл сохраняйте отдельным черновиком.",
+    versions: "Версии формы Stories",
+    nameOf: versionName,
+  });
 
   async function attempt<Reply>(send: (values: StoryFormState) => Promise<Reply>): Promise<Reply> {
     if (!kept) return send(valuesOf(form));

@@ -1,6 +1,6 @@
 import type { App } from "../app/app";
 import { createFormRun } from "../forms/form-run";
-import { keepFields } from "../forms/kept-fields";
+import { keepRequest } from "../forms/kept-fields";
 import { openLoadedPanel } from "../forms/loaded-panel";
 import { bindWritingLine } from "../forms/writing-line";
 import { orElse } from "../kit/faults";
@@ -73,28 +73,23 @@ export async function openComments(app: App, page: FeedPage, { id, allow_comment
     request.value = values.requestId;
   };
   bindWritingLine(field, app.notice);
-  const draft = await keepFields<CommentForm>(form, {
+  const draft = keepRequest<CommentForm>(form, {
     owner,
-    scope: "chat",
     target: `post-comment:${id}`,
     maxLength: 3 * mostCharacters,
     read: readForm,
-    renew: (values) => ({ ...values, requestId: uuid() }),
-    onRenewed: ({ requestId }) => {
-      request.value = requestId;
-    },
     valuesOf: () => ({ requestId: request.value, body: field.value }),
     fillForm,
     isCurrent: panel.isCurrent,
     onSaved: (failure) => failure && app.notice(messageOf(failure)),
-  }).catch(orElse(null));
+  });
+  await draft.opened;
 
   createFormRun(app.notice)("#commentForm", async () => {
-    const write = ({ requestId, body }: CommentForm) => app.api("posts/comments", { requestId, post: id, body }, owner);
     // the text must not change while it is being sent
     field.readOnly = true;
     try {
-      await (draft ? draft.submit(write) : write({ requestId: request.value, body: field.value }));
+      await draft.submit((comment) => app.api("posts/comments", { ...comment, post: id }, owner));
     } catch (error) {
       page.followRefusal(error);
       throw error;

@@ -1,6 +1,5 @@
 import { createFormRun } from "../forms/form-run";
-import { keepFields } from "../forms/kept-fields";
-import { orElse } from "../kit/faults";
+import { keepRequest } from "../forms/kept-fields";
 import { uuid } from "../kit/ids";
 import { isRecord, textOf } from "../kit/records";
 
@@ -45,28 +44,19 @@ export async function bindFolderForm(form: HTMLFormElement, { owner, create, tel
 
   clear();
   form.hidden = false;
-  const draft = keepFields<NewFolder>(form, {
+  const { opened, submit } = keepRequest<NewFolder>(form, {
     owner,
-    scope: "chat",
     target: "highlight-folder",
     maxLength: 1_000,
     read: readForm,
     valuesOf,
     fillForm,
-    renew: (values) => ({ ...values, requestId: uuid() }),
-    onRenewed: (values) => {
-      field("requestId").value = values.requestId;
-    },
-    // folders can be made even when the device can't save the draft
-    onSaved: () => undefined,
-  }).catch(orElse(null));
+  });
 
   createFormRun(tell)(`#${form.id}`, async () => {
     tell("");
-    const kept = await draft;
-    await kept?.takeOver();
-    await (kept ? kept.submit(create) : create(valuesOf()));
+    await submit(create);
     clear();
   });
-  await draft;
+  await opened;
 }
