@@ -11,10 +11,10 @@ export type BillingPeriod = (typeof billingPeriods)[number];
 export interface TariffPlan {
   id: string;
   title: string;
-  /** Null: as many as there are. */
+  /** Null: no limit. */
   maxEmployees: number | null;
   features: readonly string[];
-  /** What others take a month. Null: the plan isn't offered for that long. */
+  /** The monthly price of competitors. Null: the plan isn't offered for that term. */
   rates: Readonly<Record<BillingPeriod, number | null>>;
 }
 
@@ -90,7 +90,7 @@ export interface NotificationChannel {
   id: string;
   title: string;
   unit: "month" | "message";
-  /** What others take for the unit. */
+  /** The price of competitors for one unit. */
   benchmark: number;
   available: boolean;
 }
@@ -121,7 +121,7 @@ export const vipAiPolicy = Object.freeze({
   scope: "organization",
   timezone: "Europe/Moscow",
   resetHour: 0,
-  // what counts
+  // these three use up the daily tokens
   input: true,
   output: true,
   history: true,
@@ -130,7 +130,7 @@ export const vipAiPolicy = Object.freeze({
   available: false,
 });
 
-/** Every price is 15 % below what others take. */
+/** Every price is 15 % below that of competitors. */
 export const discounted = (kopecks: number): number => Math.floor((kopecks * 85) / 100);
 
 export interface SubscriptionQuote {
@@ -140,7 +140,7 @@ export interface SubscriptionQuote {
   branches: number;
   networkDiscountPercent: number;
   beforeNetworkDiscountKopecks: number;
-  /** For the whole term. */
+  /** The price of the whole term. */
   totalKopecks: number;
   monthlyKopecks: number;
   benchmarkTotalKopecks: number;
@@ -163,7 +163,7 @@ export function quoteSubscription(planId: string, months: number, employees = 1,
   if (rate === null)
     throw new Error("Месячный VIP ещё не оценён: внешние цены проверены только для сроков от трёх месяцев");
   const beforeNetworkDiscountKopecks = discounted(rate) * months;
-  // several salons that pay by the month
+  // the discount for networks: three or more salons that pay by the month
   const networkDiscountPercent = months === 1 && branches > 2 && plan.id !== "base" ? 10 : 0;
   const totalKopecks = Math.floor((beforeNetworkDiscountKopecks * (100 - networkDiscountPercent)) / 100);
   return {
@@ -181,7 +181,7 @@ export function quoteSubscription(planId: string, months: number, employees = 1,
   };
 }
 
-/** What the plan has and the one before it hasn't. */
+/** The features that the plan has and the one before it hasn't. */
 export function addedPlanFeatures(id: string): string[] {
   const place = tariffPlans.findIndex((plan) => plan.id === id);
   const plan = tariffPlans[place];

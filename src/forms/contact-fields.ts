@@ -3,7 +3,7 @@ import { html, type Markup } from "../kit/html";
 
 const isAllowed = (value: unknown) => value !== 0 && value !== false;
 
-/** Who may write and call: a part of the profile form, and of every form whose answers come the same way. */
+/** The fields that say who may write and call, for the profile and for everything that is answered in the same way. */
 export const contactFields = (
   p: Partial<Pick<OwnProfile, "allow_messages" | "allow_calls">> = {},
 ): Markup => html`<fieldset><legend>Как со мной связаться</legend>

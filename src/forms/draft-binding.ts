@@ -13,7 +13,7 @@ import { openVersions, type ShownVersion } from "./version-list";
  * an earlier form or another window has left stays beside it until somebody asks for it.
  */
 
-/** What stands in a form, and the token under which the device has exactly that. */
+/** The content of a form, and the token under which the device has exactly that content. */
 export interface KeptContent<Value> {
   token: string;
   value: Value;
@@ -26,23 +26,23 @@ export interface DraftBindingOptions<Value extends object, Draft extends ListedD
   /** The page still shows this account. */
   isCurrent: () => boolean;
   device: ClaimedDevice;
-  /** Of a dialog whose fields are gone once it has closed. */
+  /** The lifetime of the dialog, if the content of the form is gone once that has closed. */
   life?: Lifetime;
-  /** Forms that share it find what the one before them has written last. */
+  /** A form finds what the one before it has written last if both share this chain. */
   queue?: Chain;
-  /** Where the drafts of this form lie. */
+  /** The place of the drafts of this form. */
   drafts: {
     /** The newest first. */
     read: () => Promise<readonly Draft[]>;
-    /** Takes the place of the draft with this token, and gives the new one. */
+    /** The new draft takes the place of the one with this token. Gives its own token. */
     save: (value: Value, token: string | null, epoch: number) => Promise<string>;
-    /** False: another window has gone on with it. */
+    /** False: another window has gone on with the draft. */
     clear: (token: string, epoch: number) => Promise<boolean>;
   };
-  /** Runs before anything is written, and again when it has failed. */
+  /** This runs before anything is written, and again when it has failed. */
   onOpen?: (epoch: number) => Promise<unknown>;
   onEdited?: () => void;
-  /** What stands in the form now. */
+  /** The content of the form now. */
   read: () => Value;
   /** Puts a draft into the form, and gives its content. An edit that the form reports meanwhile is written. */
   fill: (draft: Draft) => Value | Promise<Value>;
@@ -50,9 +50,9 @@ export interface DraftBindingOptions<Value extends object, Draft extends ListedD
   /** Says in `line` how the form does. `isKept`: the device has what stands in it. */
   line: HTMLElement;
   show: (others: readonly Draft[], isKept: boolean) => void;
-  /** Above the drafts, when somebody has to choose one. */
+  /** The heading above the drafts, when somebody has to choose one. */
   title: string;
-  /** How one is told from another. */
+  /** The words by which somebody tells one draft from another. */
   describe: (draft: Draft) => Pick<ShownVersion, "name" | "text">;
 }
 
@@ -81,7 +81,7 @@ export function bindDraft<Value extends object, Draft extends ListedDraft>({
   describe,
 }: DraftBindingOptions<Value, Draft>) {
   let epoch: number | undefined;
-  /** As this form has last stored it, or taken it over. */
+  /** The content that this form has last stored or taken over. */
   let own: KeptContent<Value> | null = null;
   let others: readonly Draft[] = [];
 
@@ -95,7 +95,7 @@ export function bindDraft<Value extends object, Draft extends ListedDraft>({
     show(others, own !== null);
   }
 
-  async function open(): Promise<number> {
+  async function openDevice(): Promise<number> {
     const claimed = await claimDeviceOfForm(device, owner, isCurrent);
     if (claimed === null) throw accountChanged();
     await onOpen?.(claimed);
@@ -106,7 +106,7 @@ export function bindDraft<Value extends object, Draft extends ListedDraft>({
 
   /** A device that couldn't be opened is tried again. */
   const inTurn = <Result>(work: (epoch: number) => Promise<Result>): Promise<Result> =>
-    queue(async () => work(epoch ?? (await open())));
+    queue(async () => work(epoch ?? (await openDevice())));
 
   function tryAgain(error: unknown): never {
     // a closed dialog has let go of its photos
@@ -114,7 +114,7 @@ export function bindDraft<Value extends object, Draft extends ListedDraft>({
     throw error;
   }
 
-  /** Who has typed on meanwhile hears of it after the next write. */
+  /** While newer letters wait for their own write, nothing is said about the older ones. */
   function showKept(): void {
     if (!unsaved.has(keep)) show(others, own !== null);
   }
@@ -124,7 +124,7 @@ export function bindDraft<Value extends object, Draft extends ListedDraft>({
     unsaved.delete(keep);
     const value = read();
     return inTurn(async (at) => {
-      // what has a token already may be on its way under it, also from another window
+      // a content with a token may be on its way to the server under that token, also from another window
       if (!own || !sameData(own.value, value))
         own = { token: await drafts.save(value, own?.token ?? null, at), value, epoch: at };
       showKept();
@@ -132,7 +132,7 @@ export function bindDraft<Value extends object, Draft extends ListedDraft>({
     }).catch(tryAgain);
   }
 
-  /** The content has arrived where it belongs, or nothing is left of it: nobody is offered it again. */
+  /** Removes the draft of a content that has been sent or emptied, so that it is never offered again. */
   async function forget(token?: string): Promise<boolean> {
     unsaved.delete(keep);
     return inTurn(async (at) => {
@@ -144,14 +144,14 @@ export function bindDraft<Value extends object, Draft extends ListedDraft>({
     });
   }
 
-  async function write(): Promise<void> {
-    // what is being written may still fail
+  async function writeTyped(): Promise<void> {
+    // a write that is still running may fail, and then the content has to be written again
     if (!unsaved.has(keep)) await queue(async () => undefined);
     if (unsaved.has(keep)) await (isWorthKeeping(read()) ? flush() : forget().catch(tryAgain));
   }
-  const keep = (): Promise<void> => write().catch(sayFailure);
+  const keep = (): Promise<void> => writeTyped().catch(sayFailure);
 
-  // at once: what is begun when the page goes never gets through its sealing
+  // not after a pause in typing: a write that begins when the page closes never ends
   const keepTyped = createRounds(keep);
   function edited(): void {
     unsaved.add(keep);
@@ -165,12 +165,12 @@ export function bindDraft<Value extends object, Draft extends ListedDraft>({
     show(others, true);
   }
 
-  /** What stands in the form stays beside the draft that takes its place. */
+  /** The content of the form is kept as a draft of its own when another draft takes its place. */
   async function choose(revision: string): Promise<void> {
     // a letter typed now would belong to neither of the two
     form.inert = true;
     try {
-      await write();
+      await writeTyped();
       await inTurn(async (at) => {
         const draft = (await drafts.read()).find((one) => one.revision === revision);
         if (!draft) throw new Error("Черновик изменён в другом окне. Закройте форму и откройте заново.");
@@ -190,7 +190,7 @@ export function bindDraft<Value extends object, Draft extends ListedDraft>({
     );
 
   async function offerOthers(): Promise<void> {
-    await write();
+    await writeTyped();
     await inTurn(findOthers);
     const [first, ...more] = others;
     if (more.length > 0) openList(others);
@@ -199,7 +199,7 @@ export function bindDraft<Value extends object, Draft extends ListedDraft>({
 
   for (const type of ["input", "change"])
     form.addEventListener(type, ({ target }) => {
-      // no draft has the content of such a field
+      // drafts leave out the content of a file field
       if (!(target instanceof HTMLInputElement && target.type === "file")) edited();
     });
   life?.own(() => void keep());
@@ -212,7 +212,7 @@ export function bindDraft<Value extends object, Draft extends ListedDraft>({
     /** Older drafts are offered, if there are any. Fails with a sentence when the device can't be read. */
     opened,
     say,
-    /** For what was put into the form without its saying so. */
+    /** For a change of the form that fires no event. */
     edited,
     /** Done when the device has what was typed, or when `line` says why not. */
     keep,
@@ -223,7 +223,7 @@ export function bindDraft<Value extends object, Draft extends ListedDraft>({
     openList,
     /** Looks again what lies beside the form. */
     refresh: (): Promise<void> => inTurn(findOthers).catch(sayFailure),
-    /** Somebody wants what was left: the only draft at once, of several the one that he chooses. */
+    /** A single other draft takes the place of the content at once; of several, the user chooses one. */
     offerOthers: (): Promise<void> => offerOthers().catch(sayFailure),
   };
 }

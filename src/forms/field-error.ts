@@ -1,6 +1,6 @@
 import { elementOf, html } from "../kit/html";
 
-/** Something is wrong with one field of a form, or with a group of them: whoever runs the form tells it there. */
+/** An error that belongs to one field of a form, or to a group of fields: `createFormRun` shows it there. */
 export class FieldError extends Error {
   constructor(
     message: string,
@@ -10,7 +10,7 @@ export class FieldError extends Error {
   }
 }
 
-/** Stands below the field, in view, until something is changed or the form is sent again. */
+/** Shows the error below its field until something is changed or the form is sent again. */
 export function showFieldError({ message, field }: FieldError, form: HTMLFormElement): void {
   const line = elementOf(html`<p class="form-error error" role="alert">${message}</p>`);
   const section = field.closest("details");

@@ -3,9 +3,9 @@ import { type FreshReadOptions, readFresh } from "../kit/fresh-read";
 import { html, type Markup } from "../kit/html";
 import { statusOf } from "../kit/records";
 
-/** What a form opens with, and will write back. Old copies can be read, but not saved. */
+/** The records that a form opens with and writes back. Old copies can be read, but not saved. */
 export interface FormReplies {
-  /** As many as the paths; undefined for one that can't be had now. */
+  /** One reply for each path; undefined where neither server nor device has one. */
   replies: unknown[];
   isFresh: boolean;
 }
@@ -23,7 +23,7 @@ export async function readFormData(
     if (status >= 400 && status < 500) throw error;
     const copies = await Promise.allSettled(paths.map((path) => api(path, undefined, owner)));
     const replies = copies.map((copy) => (copy.status === "fulfilled" ? copy.value : undefined));
-    // without a single one there is nothing to read
+    // without a single copy the form would be empty
     if (replies.every((reply) => reply === undefined)) throw error;
     return { replies, isFresh: false };
   }

@@ -20,10 +20,10 @@ import * as offlineStore from "../store/offline-store";
  * under which it is sent. That id stays until the server has answered for it: nothing is made twice, whatever breaks.
  */
 
-/** It has not left the device. */
+/** The content has not left the device. */
 export class NotSentError extends Error {}
 
-/** What a failure says of the id that something was sent under. */
+/** Tells from a failure what the server has done with the id of the request. */
 export function sendingFailure(error: unknown): "unknown" | "refused" | "taken" {
   if (error instanceof NotSentError) return "refused";
   if (!(error instanceof ApiError)) return "unknown";
@@ -38,7 +38,7 @@ export interface FormDraftOptions<Value extends object> {
   scope: ChatScope;
   /** Names the form apart from every conversation: no message is ever sent from it. */
   target: string;
-  /** Of the stored text, in characters. */
+  /** The longest text that may be stored, in characters. */
   maxLength: number;
   /** Checks what is stored and what is to be stored. Fails with a sentence. */
   read: (value: unknown) => Value;
@@ -49,7 +49,7 @@ export interface FormDraftOptions<Value extends object> {
    * `pending`.
    */
   freezes?: boolean;
-  /** What the device holds has been sent already: the page was killed before it could forget the text. */
+  /** Whether the kept content has been sent already: the page was killed before it could forget the text. */
   isSent?: (value: Value) => Promise<boolean>;
   /** The form is still on the screen. */
   isCurrent?: () => boolean;
@@ -62,11 +62,11 @@ export interface FormDraftOptions<Value extends object> {
 export interface FormVersion<Value> {
   revision: string;
   value: Value;
-  /** What the form opens with; the others are copies that other windows have left. */
+  /** The form opens with this version; the others are copies that other windows have left. */
   isCurrent: boolean;
 }
 
-/** What is no JSON reads as nothing, and `read` says so in words. */
+/** Gives undefined for a damaged text: `read` then fails with a sentence for the user. */
 function jsonOf(text: string): unknown {
   try {
     return JSON.parse(text);
@@ -125,7 +125,7 @@ export async function openFormDraft<Value extends object>({
   }
   const stored = await readUnsent();
   await needAccount();
-  /** As this form has last stored or read it. */
+  /** The content that this form has last stored or read. */
   let kept = { body: stored?.body ?? "", revision: stored?.revision ?? "", value: stored && parsed(stored) };
   /** The text that was kept as a version beside another window's. */
   let conflict: { body: string; revision: string } | undefined;
@@ -134,7 +134,7 @@ export async function openFormDraft<Value extends object>({
 
   function change<Result>(work: () => Promise<Result>): Promise<Result> {
     const changing = queue(async () => {
-      // also when the form has closed meanwhile: it was typed before
+      // a closed form is no reason to stop: its text was typed before it closed
       await needDevice();
       return work();
     });
@@ -146,7 +146,7 @@ export async function openFormDraft<Value extends object>({
   async function write(next: Value): Promise<Value> {
     const body = JSON.stringify(next);
     if (body === kept.body) return next;
-    // where its copy stands already, somebody may just be choosing it; but the other window may have sent its text since
+    // a text that is a version already keeps its revision: somebody may just be choosing it
     const revision = body === conflict?.body ? conflict.revision : uuid();
     await drafts.save(owner, scope, target, body, revision, epoch).catch((error: unknown) => {
       if (error instanceof DraftConflictError) conflict = { body, revision };
@@ -159,7 +159,7 @@ export async function openFormDraft<Value extends object>({
 
   const frozen = (value: Value, pending: boolean): Value => (freezes ? { ...value, pending } : value);
 
-  /** What waits for its answer is given again as it was, or not at all. */
+  /** While a frozen form waits for its answer, only the very same content can be sent again. */
   async function writeAs(pending: boolean, next: Value): Promise<Value> {
     const isWaiting = isPending(kept.value);
     const value = frozen(read(next), isWaiting || pending);
@@ -167,7 +167,7 @@ export async function openFormDraft<Value extends object>({
     return isWaiting ? value : write(value);
   }
 
-  /** The form goes on, even where the device can't note it. */
+  /** Lets the form be changed again, even where the device can't store that. */
   async function thaw(value: Value): Promise<Value> {
     const next = frozen(value, false);
     await change(() => write(next)).catch(unheard);
@@ -206,7 +206,7 @@ export async function openFormDraft<Value extends object>({
       return value;
     });
 
-  /** Whoever sends means the text before him: the newer one of another window stays as a version beside it. */
+  /** Who presses "send" means the text in this form: the newer one of another window stays as a version. */
   async function takeOver(next: Value): Promise<void> {
     try {
       await save(next);
@@ -218,7 +218,7 @@ export async function openFormDraft<Value extends object>({
   }
 
   return {
-    /** What the device holds; null when that is nothing. */
+    /** The kept content; null when there is none. */
     get value(): Value | null {
       return kept.value;
     },
@@ -237,9 +237,9 @@ export async function openFormDraft<Value extends object>({
 
     takeOver,
 
-    /** For a text that was begun before the kept one was read: that stays as a version beside it. */
+    /** For a text that was begun before the kept one was read: the kept one stays as a version. */
     displace(next: Value): Promise<void> {
-      // a store that has read nothing replaces nothing
+      // a new store hasn't read the kept text, so it writes beside it
       drafts = createTextDraftStore(store, { maxLength });
       return takeOver(next);
     },
@@ -250,7 +250,7 @@ export async function openFormDraft<Value extends object>({
      */
     async submit<Reply>(next: Value, send: (value: Value) => Promise<Reply>): Promise<Reply> {
       const sent = await change(async () => {
-        // beside the newer text of another window this one is kept as typed, not as sent
+        // fails when another window has a newer text: the version that is kept then must not be marked as sent
         if (freezes) await writeAs(false, next);
         return writeAs(true, next);
       });

@@ -1,11 +1,11 @@
-/** What stands in a form, by the names of its fields: a box says whether it is ticked. Files are left out. */
+/** The content of a form by the names of its fields: true or false for a box. Files are left out. */
 export type FormFields = Record<string, string | boolean>;
 
 export type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
 
 export const isBox = (field: Field): field is HTMLInputElement => field.type === "checkbox";
 
-/** Those whose content can be written down and given back. */
+/** The fields whose content can be stored and filled in again. */
 export const fieldsOf = (form: HTMLFormElement): Field[] =>
   [...form.elements].filter(
     (field): field is Field =>
@@ -16,7 +16,7 @@ export const fieldsOf = (form: HTMLFormElement): Field[] =>
 export const readFields = (form: HTMLFormElement): FormFields =>
   Object.fromEntries(fieldsOf(form).map((field) => [field.name, isBox(field) ? field.checked : field.value]));
 
-/** What `fields` doesn't name stays as it is. */
+/** A field that `fields` doesn't name stays as it is. */
 export function fillFields(form: HTMLFormElement, fields: FormFields): void {
   for (const field of fieldsOf(form)) {
     const value = fields[field.name];
@@ -26,7 +26,7 @@ export function fillFields(form: HTMLFormElement, fields: FormFields): void {
   }
 }
 
-/** As it was drawn. Nobody hears of it, unlike of a reset. */
+/** Gives each field the content that it was drawn with. Unlike a reset this fires no event, so no draft is written. */
 export function emptyFields(form: HTMLFormElement): void {
   for (const field of fieldsOf(form))
     if (isBox(field)) field.checked = field.defaultChecked;
@@ -38,7 +38,7 @@ export function emptyFields(form: HTMLFormElement): void {
     else field.value = field.defaultValue;
 }
 
-/** As if it had been drawn with them: they are nobody's edits. */
+/** Makes `fields` the content that the form was drawn with, so that it doesn't count as edited. */
 export function drawFields(form: HTMLFormElement, fields: FormFields): void {
   for (const field of fieldsOf(form)) {
     const value = fields[field.name];

@@ -20,7 +20,7 @@ export function createFormRun(notice: (text: string) => void) {
       // a line with the role of a status belongs to a tool of the form
       const line = form.querySelector(".form-error:not([role=status])");
       if (submit) submit.disabled = true;
-      // what is on its way needs no question when its screen closes
+      // closing the screen asks no question about a form that is being sent
       form.dataset.sending = "";
       if (line) {
         line.textContent = "";
@@ -31,7 +31,7 @@ export function createFormRun(notice: (text: string) => void) {
       } catch (error) {
         if (error instanceof FieldError && form.isConnected) return showFieldError(error, form);
         const text = messageOf(error);
-        // whoever has gone on meanwhile reads it in a toast
+        // the form is out of sight: the user has gone on to another screen
         if (line && form.checkVisibility()) {
           line.textContent = text;
           line.className = "form-error error";

@@ -12,7 +12,7 @@ import { createLongTables } from "./long-tables";
 const nameOf = ({ id, dataset: { kind = "", variant = "", record = "" } }: HTMLFormElement): string =>
   id || JSON.stringify([kind, variant, record]);
 
-/** As the select was drawn: what a script has put into it since is no news. */
+/** The options that a select was drawn with. Those that a script has added since are no news of the server. */
 const drawnChoices = new WeakMap<HTMLSelectElement, string>();
 
 const selectsOf = (form: HTMLFormElement) => [...form.querySelectorAll<HTMLSelectElement>("select[name]")];
@@ -25,7 +25,7 @@ function renewChoices(kept: HTMLFormElement, fresh: HTMLFormElement): void {
     const [chosen] = select.selectedOptions;
     select.replaceChildren(...next.children);
     if (!chosen) continue;
-    // what was chosen stays, also when it is no choice any more for others
+    // the chosen option stays, also when the fresh list is without it
     if ([...select.options].every(({ value }) => value !== chosen.value)) select.append(chosen);
     select.value = chosen.value;
   }
@@ -39,15 +39,15 @@ const foldsOf = (place: ParentNode) => place.querySelectorAll<HTMLDetailsElement
 export function createKeptContent(content: HTMLElement, onForm: (form: HTMLFormElement, place: string) => void) {
   let shown: string | undefined;
   let shownPlace = "";
-  /** Also those of sections that one has left. */
+  /** The edited forms, also those of sections that the user has left. */
   const typed = new Map<string, HTMLFormElement>();
   const keyOf = (form: HTMLFormElement, place: string) => JSON.stringify([place, nameOf(form)]);
 
-  /** Those with something in them, and the one that somebody stands in. */
+  /** The edited forms, and the one that has the focus. */
   function findKept(focused: Element | null): Map<string, HTMLFormElement> {
     const forms = [...content.querySelectorAll("form")].map((form) => [keyOf(form, shownPlace), form] as const);
     for (const [key, form] of forms) typed.set(key, form);
-    // also one that was sent, or given up, after its section was left
+    // a form may have been sent, or emptied, after its section was left
     for (const [key, form] of typed) if (!isEditedForm(form) && !form.inert) typed.delete(key);
     return new Map([...typed, ...forms.filter(([, form]) => form.contains(focused))]);
   }
@@ -91,10 +91,10 @@ export function createKeptContent(content: HTMLElement, onForm: (form: HTMLFormE
     return JSON.stringify([textContent, form ? nameOf(form) : ""]);
   };
 
-  /** `place` names whose forms stand there: the same organisation, branch and record get what was typed for them. */
+  /** `place` names the organisation and branch of the forms: a text that was typed for one is not shown for another. */
   return function draw(markup: Markup, place = ""): void {
     const next = JSON.stringify([place, markup.text]);
-    // a long list may have changed all the same
+    // the rows of long lists aren't in the markup, and may have changed
     if (next === shown) {
       followLongLists();
       return;
@@ -116,13 +116,13 @@ export function createKeptContent(content: HTMLElement, onForm: (form: HTMLFormE
   };
 }
 
-/** It has done its work: where it covers the list, it goes out of the way. */
+/** Closes the fold of a form that was sent, where that covers the list. */
 export function foldForm(form: HTMLFormElement): void {
   const fold = form.closest<HTMLDetailsElement>(".adding > details");
   if (fold && !wide.matches) fold.open = false;
 }
 
-/** A form that covers the list goes first when somebody wants back; false: there is none. */
+/** Closes a form that covers the list, before Back leaves the screen. False: there is none. */
 export function foldOpenForm(): boolean {
   const fold = document.querySelector<HTMLDetailsElement>(".in-reach > details[open]");
   if (!fold || wide.matches) return false;

@@ -4,7 +4,7 @@ import { DraftConflictError } from "../store/draft-store";
 import { type FormDraft, type FormDraftOptions, openFormDraft, sendingFailure } from "./form-draft";
 
 export interface KeptFieldsOptions<Values extends object> extends FormDraftOptions<Values> {
-  /** What the form holds now. */
+  /** The content of the form now. */
   valuesOf: (form: HTMLFormElement) => Values;
   fillForm: (form: HTMLFormElement, values: Values) => void;
   /** The newest change is safe on the device, or `failure` says why not. */
@@ -38,27 +38,27 @@ export async function keepFields<Values extends object>(
     void save();
   }
   form.addEventListener("input", edited);
-  // its fields are still full when it says that it is being reset
+  // the event of a reset comes before the fields are emptied
   form.addEventListener("reset", () => queueMicrotask(edited));
 
   draft = await openFormDraft<Values>({ ...options, isCurrent });
   const kept = draft;
   const { value, hasVersions, versions, flush } = kept;
-  // whoever has begun to write meanwhile means what he writes
+  // a text that was typed while the draft was being read is the newer one
   const isTouched = edits > 0 || JSON.stringify(valuesOf(form)) !== drawn;
   if (isTouched) void save(edits > 0 && value ? "displace" : "save");
   else if (value) fillForm(form, value);
 
   return {
-    /** The form has got what was kept of it. */
+    /** Whether the kept content stands in the form. */
     isRestored: value !== null && !isTouched,
     hasVersions,
     versions,
-    /** For what was put into the form without its saying so. */
+    /** For a change of the form that fires no event. */
     save: (): Promise<void> => save(),
     flush,
 
-    /** What stands in the form is kept beside the version that takes its place. */
+    /** The content of the form becomes a version, and the chosen one takes its place. */
     async restore(revision: string, expected: string): Promise<void> {
       // a letter typed now would belong to neither of the two
       form.inert = true;
@@ -73,7 +73,7 @@ export async function keepFields<Values extends object>(
       }
     },
 
-    /** Whoever sends means the text before him: the newer one of another window stays as a version beside it. */
+    /** Makes the text of this form the current one. The newer text of another window stays as a version. */
     takeOver: (): Promise<void> => kept.takeOver(valuesOf(form)),
 
     /** Sends what stands in the form now. */
@@ -85,13 +85,13 @@ export type KeptFields<Values extends object> = Awaited<ReturnType<typeof keepFi
 
 export interface KeptRequestOptions<Values extends object>
   extends Omit<KeptFieldsOptions<Values>, "scope" | "renew" | "onRenewed"> {
-  /** Puts another id into the form; without a word into its field `requestId`. */
+  /** Puts another id into the form: by default into its field `requestId`. */
   setId?: (requestId: string) => void;
 }
 
 /**
- * The same for a form that makes something under an id of its own, its `requestId`. Where the device can't keep the text, the
- * form sends it all the same.
+ * Like `keepFields`, for a form that makes one thing under the id in its `requestId`. It can be sent even where the device
+ * can't keep its text.
  */
 export function keepRequest<Values extends { requestId?: string }>(
   form: HTMLFormElement,
@@ -110,7 +110,7 @@ export function keepRequest<Values extends { requestId?: string }>(
   }).catch(orElse(null));
 
   return {
-    /** What was kept of the form stands in it. */
+    /** Done when the kept content stands in the form. */
     opened,
 
     /** Sends what stands in the form now: again after a lost answer it is the same thing, and made once. */

@@ -1,7 +1,7 @@
 import { fill, html } from "../kit/html";
 import { messageOf } from "../kit/records";
 
-/** In the place of a list that can't be shown. What stands around it, as the form that it is searched with, still works. */
+/** Says in the place of a list why that can't be shown. The rest of the screen, as its search, goes on working. */
 export function showListFailure(place: HTMLElement, error: unknown, again: () => void): void {
   fill(
     place,

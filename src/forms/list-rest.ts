@@ -14,11 +14,11 @@ export function createListRest({ place, loading, read, isCurrent }: ListRestOpti
   let told: string | null = null;
   let hasList = false;
 
-  function tell(markup: Markup): void {
+  function fillPlace(markup: Markup): void {
     if (markup.text !== told) fill(place, markup);
     told = markup.text;
   }
-  tell(loading);
+  fillPlace(loading);
 
   /** False: there is no list, and its place says why. */
   async function refresh(): Promise<boolean> {
@@ -26,11 +26,11 @@ export function createListRest({ place, loading, read, isCurrent }: ListRestOpti
       await read();
       return true;
     } catch (error) {
-      // what stands there can still be read
+      // the older list can still be read
       if (hasList || !isCurrent()) throw error;
       told = null;
       showListFailure(place, error, () => {
-        tell(loading);
+        fillPlace(loading);
         void refresh();
       });
       return false;
@@ -39,10 +39,10 @@ export function createListRest({ place, loading, read, isCurrent }: ListRestOpti
 
   return {
     refresh,
-    /** There is a list now; what stands in its place when it is empty. */
+    /** Says that there is a list now. `nothing` stands in its place while that is empty. */
     show(nothing: Markup | false): void {
       hasList = true;
-      tell(html`${nothing}`);
+      fillPlace(html`${nothing}`);
     },
   };
 }

@@ -2,7 +2,7 @@ import type { PageApp } from "../app/app";
 import { elementOf, html } from "../kit/html";
 import { followPanel, openPanel, type Panel, type PanelOptions } from "./panel";
 
-/** What stands in the dialog while something else is awaited in its place. */
+/** The panel that stays in the dialog while the next one loads. */
 let before: Panel | undefined;
 
 /**
@@ -14,7 +14,7 @@ export async function openLoadedPanel<Data>(
   options: Omit<PanelOptions, "content">,
   load: () => Promise<Data>,
 ): Promise<{ panel: Panel; data: Data } | null> {
-  // a later press means more than an earlier one
+  // a press ends an earlier one that is still loading
   before?.life.end();
   const title = document.querySelector<HTMLElement>("dialog[open] > #modalBody h2");
   before = title ? followPanel(app, options, title) : undefined;

@@ -8,14 +8,17 @@ import type { Choice } from "./choice-field";
 
 const longest = 200;
 
-/** Of the markup that was made since the page was last drawn. */
+/** The choices of long selects whose markup was made since the page was last drawn. */
 const waiting = new Map<string, readonly Choice[]>();
-/** What a select doesn't have yet. */
+/** The choices that a long select gets when somebody goes to it. */
 const missing = new WeakMap<HTMLSelectElement, readonly Choice[]>();
 
 const option = ([value, text]: Choice): Markup => html`<option value="${value}">${text}</option>`;
 
-/** A whole `<select>`. `id` tells it from all others of the page. One that begins with an empty value may stay there. `label`: where no caption stands. */
+/**
+ * A whole `<select>`. `id` is unique on the page. A choice is required unless the first one has an empty value. `label` is
+ * for a select without a caption.
+ */
 export function selectOf(name: string, id: string, choices: readonly Choice[], label?: string): Markup {
   const isLong = choices.length > longest;
   if (isLong) waiting.set(id, choices);
@@ -36,7 +39,7 @@ export function fillChoices(select: HTMLSelectElement): void {
   select.value = chosen.value;
 }
 
-/** So that it can be chosen by a script. */
+/** Adds one of the missing choices, so that a script can choose it. */
 export function needChoice(select: HTMLSelectElement, value: unknown): void {
   const choice = missing.get(select)?.find(([id]) => id === value);
   if (choice && [...select.options].every((one) => one.value !== value)) select.add(new Option(choice[1], choice[0]));

@@ -1,14 +1,13 @@
 import type { Markup } from "../kit/html";
 import { patchList, reuseRows } from "../kit/keyed-list";
 import type { Lifetime } from "../kit/lifetime";
-import { type PhonebookWindow, phonebookWindow } from "./phonebook-window";
 
 export interface LongListOptions<Row> {
-  /** Takes the rows. With the role "list" each of them says its place among all, also those that aren't in the page. */
+  /** The element for the rows. If it has the role "list", each row tells a screen reader its place among all rows. */
   list: HTMLElement;
-  /** What scrolls the list: it has no scrolling of its own. */
+  /** The element that scrolls the list, which has no scrolling of its own. */
   scroller: HTMLElement;
-  /** In px, as a first guess: larger type makes larger rows. */
+  /** In px, until the first row has been measured: larger type makes higher rows. */
   rowHeight: number;
   /** The attribute of a row that holds its key. */
   attribute: string;
@@ -17,14 +16,45 @@ export interface LongListOptions<Row> {
   life: Lifetime;
 }
 
+interface PhonebookWindow<Row> {
+  total: number;
+  /** The rows to draw: from `start` up to `end`. */
+  start: number;
+  end: number;
+  /** The height of what isn't drawn above and below them, in px. */
+  top: number;
+  bottom: number;
+  rows: Row[];
+}
+
+/** The part of a long list of equally high rows that is worth drawing. */
+export function phonebookWindow<Row>(
+  results: readonly Row[],
+  { scrollTop = 0, height = 600, rowHeight = 72, overscan = 5 } = {},
+): PhonebookWindow<Row> {
+  if (!Number.isFinite(rowHeight) || rowHeight <= 0) throw new Error("Неверная высота строки");
+  const total = results.length;
+  const first = Math.floor(Math.max(0, scrollTop) / rowHeight) - overscan;
+  const start = Math.max(0, Math.min(total, first));
+  const end = Math.min(total, start + Math.ceil(height / rowHeight) + 2 * overscan);
+  return {
+    total,
+    start,
+    end,
+    top: start * rowHeight,
+    bottom: (total - end) * rowHeight,
+    rows: results.slice(start, end),
+  };
+}
+
 /** How far the list has gone above the upper edge of what scrolls it. */
 function scrollTopOf(list: Element, scroller: Element): number {
-  // one that isn't shown stands nowhere
+  // a hidden list has no position
   if (!list.checkVisibility()) return 0;
   return Math.max(0, scroller.getBoundingClientRect().top + scroller.clientTop - list.getBoundingClientRect().top);
 }
 
-/** Beside the markup of the rows: a row that only moved up isn't drawn again. */
+/** Tells each row its place. That isn't in the markup, so a row that has only moved isn't drawn again. */
 function tellPlaces(list: Element, { start, total }: { start: number; total: number }): void {
   for (const [index, row] of [...list.children].entries()) {
     const position = String(start + index + 1);
@@ -34,7 +64,7 @@ function tellPlaces(list: Element, { start, total }: { start: number; total: num
   }
 }
 
-/** Equally high rows, however many: only those near the view are in the page. */
+/** Shows a list of equally high rows. However many there are, only those near the view are in the page. */
 export function mountLongList<Row>({ list, scroller, attribute, key, draw, life, ...options }: LongListOptions<Row>) {
   let rows: readonly Row[] = [];
   let { rowHeight } = options;
@@ -51,15 +81,15 @@ export function mountLongList<Row>({ list, scroller, attribute, key, draw, life,
     patchList(list, shown.rows, attribute, key, draw);
     if (list.role === "list") tellPlaces(list, shown);
     list.style.paddingBlock = `${shown.top}px ${shown.bottom}px`;
-    // who went on with the keyboard goes on from here
+    // the focused row has left the page: the keyboard goes on from the list
     if (focused && document.activeElement !== focused)
       (focused.isConnected ? focused : list).focus({ preventScroll: true });
   }
 
-  function follow(scrollTop = scrollTopOf(list, scroller)): void {
+  function drawNearView(scrollTop = scrollTopOf(list, scroller)): void {
     if (life.ended) return;
     drawRows(scrollTop);
-    // the browser would have to lay everything out at once
+    // measuring makes the browser lay out the page at once: only when the height may have changed
     if (isMeasured) return;
     const height = list.firstElementChild?.getBoundingClientRect().height;
     isMeasured = height !== undefined && height > 0;
@@ -70,7 +100,7 @@ export function mountLongList<Row>({ list, scroller, attribute, key, draw, life,
 
   function schedule(): void {
     cancelAnimationFrame(frame);
-    frame = requestAnimationFrame(() => follow());
+    frame = requestAnimationFrame(() => drawNearView());
   }
 
   life.listen(scroller, "scroll", schedule, { passive: true });
@@ -85,13 +115,13 @@ export function mountLongList<Row>({ list, scroller, attribute, key, draw, life,
     clearTimeout(pause);
   });
 
-  /** Whoever is typing waits only for what he sees: the rows beyond come when he pauses. */
+  /** Draws only the rows in view, so that typing in a search stays fast; the others follow after a pause. */
   function drawFound(): void {
     const above = list.getBoundingClientRect().top - scroller.getBoundingClientRect().top;
-    // something high may stand above it
+    // the list may begin below a high head
     const height = Math.max(0, scroller.clientHeight - Math.max(0, above));
     const shown = phonebookWindow(rows, { height, rowHeight, overscan: 0 });
-    // who stands on a row or presses it means the person in it
+    // a row that has the focus or is being pressed must not become another person
     if (!list.matches(":focus-within, :active")) reuseRows(list, shown.rows, key, draw);
     drawWindow(shown);
     clearTimeout(pause);
@@ -116,7 +146,7 @@ export function mountLongList<Row>({ list, scroller, attribute, key, draw, life,
       rows = next;
       const wanted = position > 0 && !isOther ? placeAfter(before, position) : 0;
       if (isOther && isMeasured) drawFound();
-      else follow(wanted);
+      else drawNearView(wanted);
       if (wanted !== position) scroller.scrollTop += wanted - position;
     },
   };

@@ -24,7 +24,7 @@ interface ShownTable {
 
 const longest = 150;
 
-/** Of the markup that was made since the page was last drawn. */
+/** The rows of long tables whose markup was made since the page was last drawn. */
 const waiting = new Map<string, Rows<{ id: string }>>();
 
 /** `name` is unique on the page. */
@@ -53,7 +53,7 @@ function mountTable(place: HTMLElement, name: string, first: Rows<{ id: string }
   const head = elementOf(first.heads);
   table.prepend(head);
   rows.set(first.items);
-  // the columns stay where they are, whatever rows come
+  // the columns keep their widths when other rows come
   const cells = [...head.querySelectorAll("th")];
   const widths = cells.map(({ offsetWidth }) => offsetWidth / table.offsetWidth);
   for (const [index, cell] of cells.entries()) cell.style.width = `${(widths[index] ?? 0) * 100}%`;

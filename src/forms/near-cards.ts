@@ -4,14 +4,14 @@ import type { Lifetime } from "../kit/lifetime";
 
 export interface NearCardsOptions<Item> {
   root: HTMLElement;
-  /** What scrolls the list, which has no scrolling of its own: a part of the page, or its root. */
+  /** The element that scrolls the list, which has no scrolling of its own: a part of the page, or its root. */
   scroller: HTMLElement;
   /** The attribute that carries the key of a card. */
   attribute: string;
   key: (item: Item) => string;
-  /** Of the blocks that the cards stand in. */
+  /** The class of the blocks that the cards stand in. */
   blockName?: string;
-  /** The rows of a table stand in parts of it. */
+  /** `tbody` for the rows of a table. */
   blockTag?: "div" | "tbody";
   card: (item: Item) => Markup;
   /** The last card is near the view. */
@@ -19,7 +19,7 @@ export interface NearCardsOptions<Item> {
   life: Lifetime;
 }
 
-/** Whole rows of one, two, three and four columns. */
+/** A block fills whole rows in one, two, three and four columns. */
 const blockSize = 12;
 
 /**
@@ -54,13 +54,13 @@ export function mountNearCards<Item>({
 
   function remove(place: number): void {
     const block = blocks.get(place);
-    // who went on with the keyboard goes on from here
+    // the focused card has left the page: the keyboard goes on from the list
     if (block?.contains(document.activeElement)) root.focus({ preventScroll: true });
     block?.remove();
     blocks.delete(place);
   }
 
-  function draw(place: number, size = blockSize): void {
+  function drawBlock(place: number, size = blockSize): void {
     let block = blocks.get(place);
     if (!block) {
       block = document.createElement(blockTag);
@@ -79,7 +79,7 @@ export function mountNearCards<Item>({
     }
   }
 
-  function follow(): void {
+  function drawNearView(): void {
     // a list that isn't shown has no heights
     if (life.ended || !root.checkVisibility()) return;
     measure();
@@ -94,7 +94,7 @@ export function mountNearCards<Item>({
     let rest = 0;
     for (let place = end; place < count; place += 1) rest += heightOf(place);
     for (const place of [...blocks.keys()]) if (place < start || place >= end) remove(place);
-    for (let place = start; place < end; place += 1) if (!blocks.has(place)) draw(place);
+    for (let place = start; place < end; place += 1) if (!blocks.has(place)) drawBlock(place);
     above.style.height = `${top}px`;
     below.style.height = `${rest}px`;
     if (end === count) onEnd?.();
@@ -102,14 +102,14 @@ export function mountNearCards<Item>({
 
   function schedule(): void {
     cancelAnimationFrame(frame);
-    frame = requestAnimationFrame(follow);
+    frame = requestAnimationFrame(drawNearView);
   }
 
   life.listen(isPage ? document : scroller, "scroll", schedule, { passive: true });
-  // a fold above it moves the list without any scrolling
+  // a fold above the list moves it without any scrolling
   life.listen(scroller, "toggle", schedule, { capture: true });
   const size = new ResizeObserver(() => {
-    // in other columns the blocks have other heights
+    // another width may mean another number of columns, and blocks of another height
     if (width !== scroller.clientWidth) [heights, usual] = [[], 0];
     width = scroller.clientWidth;
     schedule();
@@ -121,23 +121,23 @@ export function mountNearCards<Item>({
     clearTimeout(pause);
   });
 
-  /** Whoever is typing waits only for what he sees first: the cards below come when he pauses. */
+  /** Draws only the first cards, so that typing in a search stays fast; the others follow after a pause. */
   function drawFound(): void {
     const inView = Math.ceil((blockSize * scroller.clientHeight) / (usual || scroller.clientHeight)) + 1;
     if (scroller.scrollTop > 0) scroller.scrollTop = 0;
     for (const place of [...blocks.keys()]) if (place > 0) remove(place);
     heights = [];
     above.style.height = "0";
-    draw(0, Math.min(inView, blockSize));
+    drawBlock(0, Math.min(inView, blockSize));
     clearTimeout(pause);
     pause = setTimeout(() => {
-      draw(0);
-      follow();
+      drawBlock(0);
+      drawNearView();
     }, 200);
   }
 
   return {
-    /** Cards that stay keep their place, their photos and the focus. Other ones, as a search finds them, begin at their top. */
+    /** Cards that stay keep their place, photos and focus. With `isOther`, as after a search, the list begins at its top. */
     set(next: readonly Item[], { isOther = false } = {}): void {
       if (life.ended) return;
       if (isOther) {
@@ -147,10 +147,10 @@ export function mountNearCards<Item>({
       }
       if (next !== items) {
         items = next;
-        for (const place of [...blocks.keys()]) if (place * blockSize < items.length) draw(place);
-        if (blocks.size === 0 && items.length > 0) draw(0);
+        for (const place of [...blocks.keys()]) if (place * blockSize < items.length) drawBlock(place);
+        if (blocks.size === 0 && items.length > 0) drawBlock(0);
       }
-      follow();
+      drawNearView();
     },
 
     /** Goes to a card, however far away it is. */
@@ -160,7 +160,7 @@ export function mountNearCards<Item>({
       let top = root.getBoundingClientRect().top - (isPage ? 0 : scroller.getBoundingClientRect().top);
       for (let place = 0; place < Math.floor(index / blockSize); place += 1) top += heightOf(place);
       scroller.scrollTop += top;
-      follow();
+      drawNearView();
       root.querySelector(`[${attribute}="${CSS.escape(key(item))}"]`)?.scrollIntoView({ block: "center" });
     },
   };

@@ -24,7 +24,7 @@ const valuesOf = (form: HTMLFormElement): OnceValues => ({
   fields: readFields(form),
 });
 
-/** `room`: whose forms they are, apart from those of other pages. */
+/** `room` names the page: equal forms of another page have drafts of their own. */
 export function createOnceForms(owner: string, room: string) {
   const drafts = new WeakMap<HTMLFormElement, KeptRequest<OnceValues>>();
 
@@ -32,14 +32,14 @@ export function createOnceForms(owner: string, room: string) {
     form.dataset.requestId = requestId;
     for (const select of form.querySelectorAll("select")) needChoice(select, fields[select.name]);
     fillFields(form, fields);
-    // what a field may hold can depend on another one
+    // the choices of one field may depend on another field
     form.dispatchEvent(new CustomEvent<FormFields>("restored", { detail: fields }));
     const fold = form.closest("details");
     if (fold) fold.open = true;
   }
 
   return {
-    /** `place`: what the new thing will belong to. */
+    /** `place` names the record that the new thing will belong to. */
     keep(form: HTMLFormElement, place: string): void {
       form.dataset.requestId = uuid();
       form.dataset.draft = "";

@@ -4,14 +4,14 @@ import { createLifetime, type Lifetime } from "../kit/lifetime";
 
 /** Something that lives in the one dialog of the page, and knows when its part is over. */
 export interface Panel {
-  /** Draw into it. */
+  /** The element to draw into. */
   readonly root: HTMLElement;
   readonly dialog: HTMLDialogElement;
-  /** For whom it was opened. */
+  /** The account that the panel was opened for. */
   readonly owner: string;
   /** Ends when the dialog closes or shows something else. */
   readonly life: Lifetime;
-  /** Look after each wait: the dialog may show something else, for somebody else. */
+  /** Ask this after each wait: the dialog may show something else, for somebody else. */
   isCurrent(): boolean;
   /** Closes the dialog while it still is this panel's. */
   close(): void;
@@ -21,11 +21,11 @@ export interface PanelOptions {
   title: string;
   content?: Markup;
   owner: string;
-  /** What it belongs to is still there: its conversation, its screen. */
+  /** Whether the conversation or the screen that the panel belongs to is still there. */
   isThere?: () => boolean;
 }
 
-/** For what stands in the dialog already. */
+/** Makes a panel of something that stands in the dialog already. */
 export function followPanel(
   { getOwner }: Pick<PageApp, "getOwner">,
   { owner, isThere = () => true }: PanelOptions,

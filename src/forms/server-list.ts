@@ -10,28 +10,28 @@ import { unheard } from "../kit/faults";
 export interface ServerListOptions<Data> {
   api: Api;
   owner: string;
-  /** What is asked for now, below /api/. */
+  /** The path that is to be read now, below /api/. */
   path: () => string;
   read: (reply: unknown) => Data;
   show: (data: Data) => void;
   /** The screen is still there, for the same account. */
   isCurrent: () => boolean;
-  /** Of screens that show the same things: what is done on one holds on the next. */
+  /** Shared by screens that show the same things: a change on one holds on the next. */
   own?: OwnChanges<Data>;
 }
 
 interface Change<Data> {
   apply: (data: Data) => Data;
-  /** How many reads had begun when the server had it: what they bring may still be without it. */
+  /** How many reads had begun when the server had the change: their replies may be without it. */
   doneAfter?: number;
-  /** On its way to the server. */
+  /** The request, while the server has not answered it. */
   writing?: Promise<unknown>;
 }
 
-/** What somebody has done, until a later answer of the server has it. */
+/** The changes of the user that the last answer of the server may not contain. */
 export interface OwnChanges<Data> {
   changes: Change<Data>[];
-  /** How many have begun. */
+  /** How many reads have begun. */
   reads: number;
 }
 
@@ -49,12 +49,12 @@ export function createServerList<Data>({
   let known: { path: string; data: Data; isCopy: boolean } | undefined;
   let newest = 0;
 
-  function draw(): void {
+  function showData(): void {
     if (known && isCurrent()) show(own.changes.reduce((data, { apply }) => apply(data), known.data));
   }
 
-  /** Answers whether a copy had to do. */
-  async function ask(serverFirst: boolean): Promise<boolean> {
+  /** Gives true when the reply was the device's copy. */
+  async function readNewest(serverFirst: boolean): Promise<boolean> {
     const wanted = path();
     const number = ++own.reads;
     newest = number;
@@ -69,7 +69,7 @@ export function createServerList<Data>({
     if (isCopy && known?.path === wanted && !known.isCopy) return false;
     known = { path: wanted, data: read(reply), isCopy };
     if (!isCopy) own.changes = own.changes.filter(({ doneAfter = number }) => doneAfter >= number);
-    draw();
+    showData();
     return isCopy;
   }
 
@@ -78,10 +78,10 @@ export function createServerList<Data>({
     async refresh(): Promise<void> {
       const isKnown = known?.path === path();
       const underWay = isKnown ? [] : own.changes.flatMap(({ writing = [] }) => writing);
-      const isCopy = await ask(isKnown && !known?.isCopy);
-      const askAgain = () => ask(true).catch(unheard);
+      const isCopy = await readNewest(isKnown && !known?.isCopy);
+      const askAgain = () => readNewest(true).catch(unheard);
       if (isCopy) void askAgain();
-      // what was begun on another screen may belong into this one
+      // a change that was begun on another screen may belong into this list
       if (underWay.length > 0) void Promise.allSettled(underWay).then(() => isCurrent() && askAgain());
     },
 
@@ -89,7 +89,7 @@ export function createServerList<Data>({
     async change<Reply>(apply: (data: Data) => Data, write: () => Promise<Reply>): Promise<Reply> {
       const change: Change<Data> = { apply };
       own.changes.push(change);
-      draw();
+      showData();
       try {
         const writing = write();
         change.writing = writing;
@@ -98,7 +98,7 @@ export function createServerList<Data>({
         return reply;
       } catch (error) {
         own.changes = own.changes.filter((other) => other !== change);
-        draw();
+        showData();
         throw error;
       } finally {
         delete change.writing;

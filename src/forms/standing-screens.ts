@@ -2,19 +2,19 @@ import type { App } from "../app/app";
 import type { Lifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
 
-/** What stands on a screen for as long as its reader stays there. */
+/** The page of a route, for as long as the reader stays there. */
 export interface StandingPage {
   life: Lifetime;
-  /** It is still to be seen, by the same account. */
+  /** The page is still on the screen, for the same account. */
   isCurrent(): boolean;
-  /** Brings it up to date. */
+  /** Brings the page up to date. */
   refresh(): Promise<unknown>;
 }
 
 export interface StandingScreensOptions<Route, Page, Place> {
-  /** `place`: the reader comes back to it. */
+  /** `place`: the one that the reader has left, if he comes back. */
   open: (place: Place | undefined, route: Route) => Page;
-  /** What he finds again: how far he has scrolled, what he has chosen. */
+  /** The state that a returning reader finds again: how far he had scrolled, what he had chosen. */
   placeOf: (page: Page) => Place;
 }
 
@@ -40,7 +40,7 @@ export function createStandingScreens<Route extends string, Page extends Standin
 
   function begin(route: Route, place?: Place): Page {
     standing?.page.life.end();
-    // the browser's own Back leaves the screen as far down as the one before
+    // after the browser's Back the scroll position is that of the screen before
     app.main.scrollTop = 0;
     const page = open(place, route);
     standing = { route, page };
@@ -63,7 +63,7 @@ export function createStandingScreens<Route extends string, Page extends Standin
         const page =
           (standing?.route === route && current()) || begin(route, isReturn ? places.get(placeName(route)) : undefined);
         await page.refresh().catch((error: unknown) => {
-          // in the place of a page that isn't there the router says why
+          // without a page, the router shows the failure in its place
           if (!page.isCurrent()) throw error;
           app.notice(messageOf(error));
         });

@@ -7,13 +7,13 @@ import { openVersions } from "./version-list";
 export interface ToldFieldsOptions<Values extends object> extends Omit<KeptFieldsOptions<Values>, "onSaved"> {
   /** The line that says how the draft does. The way to its versions stands behind it. */
   status: HTMLElement;
-  /** Without it only a failure is told. */
+  /** The words after each write. Without them only a failure is told. */
   saved?: string;
   restored: string;
-  /** On the button that opens the versions, and above them. */
+  /** The label of the button that opens the versions. */
   versions: string;
   title?: string;
-  /** How somebody tells one version from another. */
+  /** The words by which somebody tells one version from another. */
   nameOf: (values: Values) => string;
 }
 
@@ -47,7 +47,7 @@ export async function keepToldFields<Values extends object>(
     const kept = await keepFields<Values>(form, {
       ...options,
       onSaved(failure) {
-        // who has closed the form has nothing left to lose
+        // a closed form holds nothing that could be lost
         if (form.hidden) return;
         tell(failure ? `Черновик формы: ${messageOf(failure)}` : saved);
         if (failure instanceof DraftConflictError) status.after(button);

@@ -5,9 +5,9 @@ import { messageOf } from "../kit/records";
 export interface ShownVersion {
   revision: string;
   name?: string;
-  /** Its first words. */
+  /** The first words of the version. */
   text?: string;
-  /** On the button that restores it. */
+  /** The label of the button that restores the version. */
   label?: string;
   isLocked?: boolean;
 }
@@ -15,9 +15,9 @@ export interface ShownVersion {
 export interface VersionListOptions {
   versions: readonly ShownVersion[];
   hint?: string;
-  /** Puts one of them into the form. */
+  /** Puts the chosen version into the form. */
   restore: (revision: string) => Promise<unknown>;
-  /** Says why that failed. */
+  /** Shows why restoring failed. */
   tell: (text: string) => void;
 }
 

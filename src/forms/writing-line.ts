@@ -1,6 +1,6 @@
 import { watchCutText } from "./cut-text-notice";
 
-/** With a mouse there are real keys; drawn ones have no other way to a new line. */
+/** A device with a mouse has a real keyboard. On a drawn one Enter is the only way to a new line, and must not send. */
 export const hasKeys = () => matchMedia("(pointer: fine)").matches;
 
 /**
@@ -17,7 +17,7 @@ export function bindWritingLine(field: HTMLTextAreaElement, notice: (text: strin
   };
   watchCutText(field, notice);
   const submit = form?.querySelector("[type=submit]");
-  // the keyboard stays open for the next message, and whoever came by the Tab key goes back to the field
+  // the field keeps the focus, so that the drawn keyboard stays open for the next message
   submit?.addEventListener("mousedown", (event) => event.preventDefault());
   submit?.addEventListener("click", () => {
     if (submit === document.activeElement) field.focus();

@@ -5,7 +5,7 @@ import type { Lifetime } from "../kit/lifetime";
 import { isRecord } from "../kit/records";
 import { head } from "../kit/screen-parts";
 
-/** The medical licence of an organisation. It is kept, and nobody checks it yet. */
+/** The form with the medical licence of an organisation. The service stores it; nobody checks it yet. */
 
 const saved = "Данные сохранены. Проверка ещё не выполнена.";
 
@@ -47,15 +47,15 @@ export function openSection(app: App) {
     const box = form.elements.namedItem("has_license") as HTMLInputElement;
     const fields = form.querySelector("fieldset") as HTMLFieldSetElement;
 
-    function follow(): void {
+    function showLicenceFields(): void {
       fields.hidden = !box.checked;
       for (const field of fields.querySelectorAll<HTMLInputElement>("input, textarea")) field.required = box.checked;
-      // nobody could mend a field that isn't there
+      // the browser would refuse the form because of a hidden field
       form.noValidate = !box.checked;
     }
 
-    box.onchange = follow;
-    follow();
+    box.onchange = showLicenceFields;
+    showLicenceFields();
     createFormRun(app.notice)("#clinicForm", async (record) => {
       await app.api("clinic-application", { ...record, has_license: box.checked });
       app.notice("Данные сохранены, проверка ещё не выполнена");

@@ -4,7 +4,7 @@ import { fill, html, type Markup } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { head } from "../kit/screen-parts";
 
-/** Who runs the service, and what it will cost. Nothing is sold here. */
+/** The company behind the service, and the planned prices. Nothing is sold here. */
 
 const prices: [title: string, text: string][] = [
   ["Видеостатус", "Один ролик до 60 секунд — 100 ₽ за 24 часа."],
@@ -19,7 +19,7 @@ const prices: [title: string, text: string][] = [
 const wayTo = (route: string, words: string): Markup =>
   html`<button class="secondary" type="button" data-route="${route}">${words}</button>`;
 
-/** The prices of the CRM weigh more than the screen around them. */
+/** Loads the prices of the CRM when they are shown: their code is larger than that of the screen. */
 async function fillBeautyPrices(place: Element, life: Lifetime): Promise<void> {
   try {
     const { beautyPricingSummary } = await import("../forms/beauty-pricing-summary");
@@ -32,7 +32,7 @@ async function fillBeautyPrices(place: Element, life: Lifetime): Promise<void> {
       html`<p class="lead" role="alert">Не удалось загрузить тарифы Beauty. Проверьте интернет и повторите.</p>
         <div class="card-actions"><button class="secondary" type="button">Повторить загрузку тарифов</button></div>`,
     );
-    // a page never asks twice for a module that didn't come
+    // a page never asks twice for a module that failed to load: only a reload helps
     place.querySelector("button")?.addEventListener("click", () => location.reload());
   }
 }

@@ -3,9 +3,8 @@ import type { App } from "../app/app";
 import { reportFault } from "../kit/faults";
 import { fill, html, type Markup } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
-import { head, loading } from "../kit/screen-parts";
-import { integrationCapabilities } from "./integration-capabilities";
-import { fillVersionCard, versionCard } from "./version-card";
+import { head } from "../kit/screen-parts";
+import { followConnections } from "./integration-capabilities";
 
 /** The overview of all sections, and what the service can do. */
 
@@ -49,47 +48,41 @@ const tile = ([route, icon, title, subtitle, glyph]: Tile): Markup =>
   html`<button class="tile" type="button" data-route="${route}" data-icon="${icon}">
     ${glyph && html`<span class="glyph" aria-hidden="true">${glyph}</span>`}<b>${title}</b><small>${subtitle}</small></button>`;
 
-/** Pages of their own: the same row on both screens. */
+/** Links to pages beside the app. Both screens have this row. */
 const helpers = html`<nav class="tiles joined" aria-label="Помощники и общие дела">
   <a class="tile" href="/interactive.html?tab=adult" data-icon="assistant"><span class="glyph" aria-hidden="true">✦</span><b>KVI-помощник</b></a>
   <a class="tile" href="/interactive.html?tab=kids" data-icon="smile"><span class="glyph" aria-hidden="true">☺</span><b>KVI Kids</b></a>
   <a class="tile" href="/interactive.html?tab=magic" data-icon="magic"><span class="glyph" aria-hidden="true">✧</span><b>Zuru zer</b></a>
   <a class="tile" href="/agreements.html" data-icon="tasks"><span class="glyph" aria-hidden="true">✓</span><b>Общие дела</b></a></nav>`;
 
-/** What is connected. The answer carries a key, so the device keeps no copy: without a network only this list is missing. */
-function followConnections({ api }: App, list: Element, life: Lifetime): void {
-  let isAnswered = false;
+/** The card about versions on the overview. Its text depends on the device, and comes later. */
+const versionCard = html`<section class="card section-version">
+    <h2 data-icon="refresh"><span class="glyph">↻ </span>Наш сайт и обновление версии</h2>
+    <p data-installed-version>Определяем установленную версию…</p>
+    <p data-available-version role="status"></p>
+    <button class="secondary" type="button" data-version-check>Проверить обновление</button>
+    <a class="primary" href="/android-update.html" data-version-action>Скачать Android</a>
+    <p class="links"><a class="text-button" href="/home.html" target="_blank" rel="noopener" data-icon="out"><span class="glyph">↗ </span>Наш сайт</a>
+      <a class="text-button" href="/download.html#ios">Установка на iPhone</a></p></section>`;
 
-  function show(content: Markup): void {
-    if (!life.ended && !isAnswered) fill(list, content);
+async function fillVersionCard({ main, takeTicket }: App): Promise<void> {
+  const card = main.querySelector<HTMLElement>(".section-version");
+  const ticket = takeTicket();
+  if (!card) return;
+  const isCurrent = () => ticket.isCurrent() && card.isConnected;
+  try {
+    const { mountAppVersionCard } = await import("../install/app-version-card");
+    if (isCurrent()) await mountAppVersionCard(card, { isCurrent });
+  } catch (error) {
+    reportFault(error);
+    const installed = card.querySelector("[data-installed-version]");
+    if (installed && isCurrent())
+      installed.textContent = "Не удалось определить установленную версию. Откройте сведения о версии по ссылке ниже.";
   }
-
-  async function ask(): Promise<void> {
-    show(loading());
-    try {
-      const capabilities = integrationCapabilities(await api("integrations"));
-      show(
-        html`${capabilities.map(([title, text]) => html`<article class="card"><h3>${title}</h3><p>${text}</p></article>`)}`,
-      );
-      isAnswered = true;
-    } catch (error) {
-      reportFault(error);
-      show(
-        html`<article class="card"><p role="status">Что подключено, видно только при связи с сервером.</p>
-          <div class="card-actions"><button class="secondary" type="button">Повторить</button></div></article>`,
-      );
-      list.querySelector("button")?.addEventListener("click", ask);
-    }
-  }
-
-  life.listen(window, "quilba-online", () => {
-    if (!isAnswered) void ask();
-  });
-  void ask();
 }
 
 export function openSection(app: App) {
-  /** Who was an adult last time. A tile that appears late pushes the others away from under the finger. */
+  /** The account that was an adult last time: its tile is there at once, and moves no other one later. */
   let adult: string | null | undefined;
 
   const tiles = (list: Tile[]): Markup[] => list.filter(([route]) => app.hasScreen(route)).map(tile);

@@ -1,6 +1,11 @@
+import type { App } from "../app/app";
+import { reportFault } from "../kit/faults";
+import { fill, html, type Markup } from "../kit/html";
+import type { Lifetime } from "../kit/lifetime";
 import { isRecord } from "../kit/records";
+import { loading } from "../kit/screen-parts";
 
-/** What the service has connected, in words: a title and one sentence each. */
+/** The connections of the service in words: a title and a sentence for each. */
 export function integrationCapabilities(reply: unknown): [title: string, text: string][] {
   const status = isRecord(reply) ? reply : {};
   const hasMaps = typeof status.yandex_key === "string" && status.yandex_key !== "";
@@ -46,4 +51,36 @@ export function integrationCapabilities(reply: unknown): [title: string, text: s
         : "Сквозное шифрование переписки не подключено. Шифрование локальных копий на устройстве — отдельный механизм.",
     ],
   ];
+}
+
+/** Shows the connections. The answer carries a key, so the device keeps no copy: without a network this list is missing. */
+export function followConnections({ api }: App, list: Element, life: Lifetime): void {
+  let isAnswered = false;
+
+  function showConnections(content: Markup): void {
+    if (!life.ended && !isAnswered) fill(list, content);
+  }
+
+  async function readConnections(): Promise<void> {
+    showConnections(loading());
+    try {
+      const capabilities = integrationCapabilities(await api("integrations"));
+      showConnections(
+        html`${capabilities.map(([title, text]) => html`<article class="card"><h3>${title}</h3><p>${text}</p></article>`)}`,
+      );
+      isAnswered = true;
+    } catch (error) {
+      reportFault(error);
+      showConnections(
+        html`<article class="card"><p role="status">Что подключено, видно только при связи с сервером.</p>
+          <div class="card-actions"><button class="secondary" type="button">Повторить</button></div></article>`,
+      );
+      list.querySelector("button")?.addEventListener("click", readConnections);
+    }
+  }
+
+  life.listen(window, "quilba-online", () => {
+    if (!isAnswered) void readConnections();
+  });
+  void readConnections();
 }

@@ -3,8 +3,8 @@ import { isRecord } from "../kit/records";
 import type { OfflineStore, PairValues, SnapshotPair } from "../store/offline-store";
 
 /**
- * What an account is writing to the support: one text, and the versions of it that other windows have left. A write that
- * does not rest on the newest text never replaces it.
+ * The letter to the support that is being written: one text, and the versions of it that other windows have left. A write
+ * that does not rest on the newest text never replaces it.
  */
 
 export const suggestionKinds = ["Предложение", "Ошибка", "Другое"] as const;
@@ -24,7 +24,7 @@ interface SuggestionDraft extends Suggestion {
 
 export interface SuggestionVersion extends SuggestionDraft {
   id: string;
-  /** The window that has left it. */
+  /** The window that has left this version. */
   writer: string;
 }
 
@@ -32,11 +32,11 @@ export interface SuggestionView extends SuggestionDraft {
   copies: SuggestionVersion[];
 }
 
-/** What lies on the device. */
+/** The content of the two stored records. */
 interface Stored {
   current: SuggestionDraft | null;
   backup: SuggestionDraft | null;
-  /** The backup is one of them while it says something else than the current text. */
+  /** The versions. The backup is among them while it differs from the current text. */
   copies: SuggestionVersion[];
 }
 
@@ -97,14 +97,14 @@ export type SuggestionDevice = Pick<OfflineStore, "loadSnapshotPair" | "updateSn
 export interface SuggestionStoreOptions {
   store: SuggestionDevice;
   owner: string;
-  /** All writes belong to this epoch. */
+  /** All writes are made under this epoch. */
   epoch: Promise<number>;
   token?: () => string;
 }
 
 export function createSuggestionDraftStore({ store, owner, epoch, token = uuid }: SuggestionStoreOptions) {
   const writer = token();
-  /** What this window has read or written last; undefined before the first read. */
+  /** The identity of the text that this window has last read or written; undefined before the first read. */
   let expected: string | null | undefined;
 
   async function inspect(): Promise<SuggestionView | null> {

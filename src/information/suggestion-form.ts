@@ -73,13 +73,13 @@ export async function mountSuggestionForm({
   }
 
   /** Tells the outcome, unless something newer has been typed since. */
-  async function save(told: { saved?: string; conflict: string }): Promise<void> {
+  async function saveDraft(told: { saved?: string; conflict: string }): Promise<void> {
     const edit = edits;
     const value = currentValue();
     try {
       const done = await queue(async () => {
         await reading;
-        // the next one in the queue has all of it
+        // the next save in the queue has a newer text
         if (edit !== edits) return null;
         const saved = await drafts.save(value, { keepsCurrent: isUnseen });
         isUnseen = false;
@@ -98,7 +98,7 @@ export async function mountSuggestionForm({
     if (!isCurrent()) return;
     edits += 1;
     status.textContent = "Сохраняем черновик…";
-    void save({ saved: "Черновик сохранён на устройстве", conflict: conflictText });
+    void saveDraft({ saved: "Черновик сохранён на устройстве", conflict: conflictText });
   };
 
   form.onsubmit = (event) => {
@@ -106,7 +106,7 @@ export async function mountSuggestionForm({
     if (!isCurrent()) return;
     try {
       const link = suggestionEmail(kind.value, text.value);
-      void save({ conflict: `Для отправки нажмите «Отправить» в почтовой программе. ${conflictText}` });
+      void saveDraft({ conflict: `Для отправки нажмите «Отправить» в почтовой программе. ${conflictText}` });
       openEmail(link);
       status.textContent = "Открываем почтовую программу. Нажмите «Отправить» в письме. Черновик здесь сохранится.";
     } catch (error) {

@@ -7,7 +7,7 @@ import * as offlineStore from "../store/offline-store";
 import { longestSuggestion, suggestionKinds } from "./suggestion-drafts";
 import { mountSuggestionForm } from "./suggestion-form";
 
-/** What somebody misses or finds wrong, as a letter to the support. */
+/** The screen on which a user writes to the support. */
 
 const mail = __OPERATOR__.supportMail;
 

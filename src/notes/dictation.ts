@@ -9,7 +9,7 @@ import { longestNote } from "../model/longest-texts";
  * elsewhere. What the person types meanwhile stays, and what is said next follows it.
  */
 
-/** What the browser's recognition has of interest; no type of the platform names it. */
+/** The part of the browser's speech recognition that is used here: TypeScript has no type for it. */
 interface Recognition {
   lang: string;
   continuous: boolean;
@@ -30,9 +30,9 @@ declare global {
 }
 
 export interface DictationOptions {
-  /** The phone's own dictation; without a word inside the app only. */
+  /** Whether to use the phone's own dictation: by default inside the app only. */
   native?: boolean;
-  /** Answers as the phone does. */
+  /** The phone's dictation, for tests. */
   dictate?: () => Promise<unknown>;
 }
 
@@ -45,19 +45,22 @@ export const usesNativeDictation = (): boolean =>
 
 export const nativeDictation = async (): Promise<unknown> => window.QuilbaPlugins?.PhoneContacts?.dictate?.({});
 
-/** Who hears what is said: it stands beside the button. */
+/** Says beside the button which service hears the voice. */
 export const dictationSupportText = (): string =>
   usesNativeDictation()
     ? "Системная диктовка Android. Сервис телефона может использовать интернет. Можно также использовать микрофон клавиатуры."
     : "Распознавание выполняет браузер; он может передавать голос своему сервису. Можно использовать диктовку клавиатуры телефона.";
 
-/** Only what the phone says of its own dictation is written for people. */
+/** Other messages of the phone are written for developers. */
 function phoneFailure(error: unknown): string {
   if (isRecord(error) && error.code === "UNAVAILABLE" && textOf(error.message)) return textOf(error.message);
   return "Системная диктовка недоступна. Если версия приложения прежняя, обновите её. Можно использовать микрофон клавиатуры в поле текста.";
 }
 
-/** Makes a dictation button; `onText` gets the whole text of the field after every change. Answers what ends a dictation. */
+/**
+ * Makes a dictation button. `onText` gets the whole text of the field after every change. Gives the function that ends a
+ * dictation.
+ */
 export function bindDictation(
   button: HTMLButtonElement,
   field: HTMLTextAreaElement,
@@ -65,10 +68,10 @@ export function bindDictation(
   onText: (text: string) => void,
   { native = usesNativeDictation(), dictate = nativeDictation }: DictationOptions = {},
 ): () => void {
-  /** One at a time. What is no more active writes nothing into the field. */
+  /** The running dictation. Results of any other one are dropped. */
   let active: { recognition?: Recognition; heard: string; timer?: ReturnType<typeof setTimeout> } | null = null;
 
-  function tell(text: string): void {
+  function showStatus(text: string): void {
     status.textContent = text;
   }
 
@@ -85,13 +88,13 @@ export function bindDictation(
     const { value, selectionStart: place } = field;
     const gap = value === "" || /\s$/.test(value) ? "" : " ";
     field.value = cutText(`${value}${gap}${text}`.trim(), longestNote);
-    // whoever writes in the middle goes on there
+    // the cursor of somebody who types in the middle of the text stays there
     if (document.activeElement === field && place < value.length) field.setSelectionRange(place, place);
     onText(field.value);
   }
 
-  /** What was heard, but not yet settled, is better than nothing. */
-  function rest(): void {
+  /** Ends the dictation. Words that the browser has heard, but not settled, are added to the text. */
+  function endDictation(): void {
     if (!active) return;
     const { heard, timer } = active;
     active = null;
@@ -99,7 +102,7 @@ export function bindDictation(
     for (const event of ["pagehide", "quilba-call-starting"]) window.removeEventListener(event, stop);
     if (heard) {
       append(heard);
-      tell(recognised);
+      showStatus(recognised);
     }
     markButton(false);
   }
@@ -114,28 +117,28 @@ export function bindDictation(
     begin(job);
     const isCurrent = () => active === job && field.isConnected;
     button.disabled = true;
-    tell("Открываем системную диктовку Android…");
+    showStatus("Открываем системную диктовку Android…");
     try {
       const reply = await dictate();
       if (!isCurrent()) return;
       if (!isRecord(reply)) throw new Error("an older app has no dictation");
-      if (reply.cancelled === true) return tell("Диктовка отменена. Введённый текст сохранён.");
+      if (reply.cancelled === true) return showStatus("Диктовка отменена. Введённый текст сохранён.");
       const text = textOf(reply.text).trim();
       if (text) append(text);
-      tell(text ? recognised : nothingHeard);
+      showStatus(text ? recognised : nothingHeard);
     } catch (error) {
-      if (isCurrent()) tell(phoneFailure(error));
+      if (isCurrent()) showStatus(phoneFailure(error));
     } finally {
-      if (active === job) rest();
+      if (active === job) endDictation();
     }
   }
 
   function listen(recognition: Recognition): void {
     const job: NonNullable<typeof active> = { recognition, heard: "" };
     begin(job);
-    // what is said in a call belongs into no note
+    // the words of a call must not be written into a note
     window.addEventListener("quilba-call-starting", stop);
-    /** So many settled results stand in the field. */
+    /** How many settled results have been added to the field. */
     let taken = 0;
     const isCurrent = () => active === job;
 
@@ -155,12 +158,12 @@ export function bindDictation(
       taken = settled.length;
       job.heard = wordsOf(all.filter(({ isFinal }) => !isFinal));
       if (text) append(text);
-      tell(job.heard ? `Слышу: ${job.heard}` : recognised);
+      showStatus(job.heard ? `Слышу: ${job.heard}` : recognised);
     };
     recognition.onerror = ({ error }) => {
       if (!isCurrent()) return;
-      rest();
-      tell(
+      endDictation();
+      showStatus(
         error === "not-allowed"
           ? "Разрешите микрофон в настройках браузера."
           : "Распознавание недоступно. Текст сохранён в форме; можно использовать диктовку клавиатуры.",
@@ -168,29 +171,29 @@ export function bindDictation(
     };
     recognition.onend = () => {
       if (!isCurrent()) return;
-      if (taken === 0 && !job.heard) tell(nothingHeard);
-      rest();
+      if (taken === 0 && !job.heard) showStatus(nothingHeard);
+      endDictation();
     };
     markButton(true);
-    tell("Слушаю. Например: «Календарь завтра в 15:30 встреча».");
+    showStatus("Слушаю. Например: «Календарь завтра в 15:30 встреча».");
     try {
       recognition.start();
       job.timer = setTimeout(() => recognition.stop(), longestMs);
     } catch (error) {
       reportFault(error);
-      rest();
-      tell("Не удалось включить распознавание.");
+      endDictation();
+      showStatus("Не удалось включить распознавание.");
     }
   }
 
   button.onclick = () => {
     if (active) return active.recognition?.stop();
-    // on a phone the other one would hear nothing meanwhile
-    if (isCallInProgress()) return tell("Во время звонка можно написать текст. Надиктуйте его после разговора.");
+    // a phone gives the microphone to one of them only: the other person would hear nothing
+    if (isCallInProgress()) return showStatus("Во время звонка можно написать текст. Надиктуйте его после разговора.");
     if (native) return void askPhone();
     const Recognition = window.SpeechRecognition ?? window.webkitSpeechRecognition;
     if (Recognition) return listen(new Recognition());
-    tell(
+    showStatus(
       "В этом браузере распознавание недоступно. Используйте микрофон клавиатуры телефона в поле текста или сохраните аудиозапись ниже.",
     );
     field.focus();
@@ -198,8 +201,8 @@ export function bindDictation(
 
   function stop(): void {
     const recognition = active?.recognition;
-    if (recognition) tell("");
-    rest();
+    if (recognition) showStatus("");
+    endDictation();
     recognition?.abort();
   }
   return stop;

@@ -5,11 +5,11 @@ import { isRecord, recordsOf, textOf } from "../kit/records";
 
 /** Notes that go to the service at once, and past the queue. A second press after a lost answer makes no second one. */
 export function createDirectNotes(api: Api, owner?: string) {
-  /** Of the next note. It stays the same until the service has answered for it. */
+  /** The id of the next note. It stays the same until the service has answered for it. */
   let requestId = uuid();
 
   return {
-    /** The first topic that is meant. Without one there will be one with this title. */
+    /** Gives the id of the first topic that `isMeant` accepts. If there is none, one with this title is made. */
     async findTopic(title: string, isMeant: (title: unknown) => boolean): Promise<string> {
       const topics = recordsOf(await api("notebooks", undefined, owner, { serverFirst: true }));
       const topic = topics.find((known) => isMeant(known.title)) ?? (await api("notebooks", { title }, owner));

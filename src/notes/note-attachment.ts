@@ -4,7 +4,7 @@ import { html } from "../kit/html";
 import { MEDIA_BYTES } from "../media/media-policy";
 import { bindVoice, pauseVoice, stopVoice } from "../media/voice";
 
-/** What goes along with a note: a file, or a voice that is recorded right here. The newest takes the place of the one before it. */
+/** The attachment of a note: one file, or one voice recording that is made here. A newer one replaces it. */
 
 export const attachmentFields = html`
   <label class="file-field" data-icon="clip">Фото или документ<input type="file" name="file" accept="image/*,.pdf,.doc,.docx,.xls,.xlsx,.txt,.csv,audio/*"></label>
@@ -14,15 +14,15 @@ export const attachmentFields = html`
 export function bindNoteAttachment({ root, owner, life }: Panel, notice: (text: string) => void) {
   const part = <Kind extends HTMLElement>(selector: string) => root.querySelector(selector) as Kind;
   const [field, voice] = [part<HTMLInputElement>("[name=file]"), part<HTMLButtonElement>("[data-voice]")];
-  const tell = (text: string) => part("[data-attachment]").replaceChildren(text);
+  const showAttachment = (text: string) => part("[data-attachment]").replaceChildren(text);
   const uploaded = new Map<File, string>();
 
-  /** In the field it counts like a chosen file: whoever closes the form is asked first. */
+  /** Puts the recording into the file field, so that closing the form asks about it like about a chosen file. */
   function takeVoice(recording: File): boolean {
     const files = new DataTransfer();
     files.items.add(recording);
     field.files = files.files;
-    tell("Аудиозапись готова. Будет сохранена вместе с заметкой.");
+    showAttachment("Аудиозапись готова. Будет сохранена вместе с заметкой.");
     return true;
   }
 
@@ -30,11 +30,11 @@ export function bindNoteAttachment({ root, owner, life }: Panel, notice: (text: 
   life.own(() => stopVoice(voice));
   field.onchange = () => {
     const name = field.files?.[0]?.name;
-    tell(name ? `Будет сохранено вместе с заметкой: ${name}` : "");
+    showAttachment(name ? `Будет сохранено вместе с заметкой: ${name}` : "");
   };
 
   return {
-    /** A recording that still runs ends first, and is it. */
+    /** The attachment. A recording that still runs is ended, and becomes it. */
     async take(): Promise<File | undefined> {
       const isRecording = voice.matches("[data-recording], [aria-disabled=true]");
       const before = field.files?.[0];
@@ -46,7 +46,7 @@ export function bindNoteAttachment({ root, owner, life }: Panel, notice: (text: 
       return file;
     },
 
-    /** Its id on the server. It is sent once, however often the note is. */
+    /** Gives the id of the file on the server. A note that is sent again uploads it only once. */
     async upload(file: File): Promise<string> {
       const id = uploaded.get(file) ?? (await uploadAccountFile(file, owner));
       uploaded.set(file, id);

@@ -12,15 +12,15 @@ import type { Note } from "./note-records";
 /** The draft of the form in which a note is written. An older one waits behind a button above the fields. */
 
 export interface NoteDraftBindingOptions {
-  /** With the fields `body`, `notebook`, `due`, `pinned` and `calendar`. */
+  /** The form has the fields `body`, `notebook`, `due`, `pinned` and `calendar`. */
   form: HTMLFormElement;
   owner: string;
-  /** Null for a new one. */
+  /** Null for a new note. */
   note: Note | null;
   /** The topic that the form was opened in. */
   notebook: string;
   getOwner: () => string | null;
-  /** Of the form. */
+  /** The lifetime of the dialog with the form. */
   life: Lifetime;
   drafts?: ReturnType<typeof createNoteDrafts>;
   device?: ClaimedDevice;
@@ -54,7 +54,7 @@ export function bindNoteDraft({
     if (![...options].some((option) => option.value === fields.notebook))
       throw new Error("Папка черновика недоступна. Сначала выберите папку.");
     fillFields(form, fields);
-    // the date is shown or hidden by its box
+    // the date field is shown or hidden when its box changes
     for (const box of form.querySelectorAll("[type=checkbox]"))
       box.dispatchEvent(new Event("change", { bubbles: true }));
     return value;
@@ -92,7 +92,7 @@ export function bindNoteDraft({
   return {
     flush: draft.flush,
 
-    /** The queue has it. What was typed since stays. */
+    /** Removes the draft when the queue has the note. A text that was changed since stays. */
     acknowledge: async ({ token, value }: KeptContent<NoteDraftValue>): Promise<boolean> =>
       sameData(value, readNote()) && draft.forget(token),
   };

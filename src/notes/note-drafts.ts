@@ -2,7 +2,7 @@ import { longestNote } from "../model/longest-texts";
 import * as offlineStore from "../store/offline-store";
 import { createTargetDrafts, type TargetDraft, type TargetDraftStore } from "../store/target-drafts";
 
-/** What stands in the forms of notes and isn't in the queue yet. */
+/** The drafts of note forms: texts that aren't in the queue yet. */
 
 /** A note has one form wherever it is edited, and each topic one for a new note. */
 export interface NoteDraftTarget {
@@ -14,12 +14,12 @@ export interface NoteDraftTarget {
 export interface NoteDraftValue {
   body: string;
   notebook: string;
-  /** As the field has it. */
+  /** The text of the date field. */
   due: string;
   pinned: boolean;
-  /** Whether the date counts. */
+  /** Whether the note gets the date. */
   calendar: boolean;
-  /** Of the note that the form was opened with; null for a new one. */
+  /** The revision of the note that the form was opened with; null for a new note. */
   baseRevision: number | null;
 }
 

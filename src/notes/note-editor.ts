@@ -14,10 +14,10 @@ import type { Note, Notebook } from "./note-records";
 export interface NoteEditorOptions {
   app: PageApp;
   owner: string;
-  /** Null for a new one. */
+  /** Null for a new note. */
   note: Note | null;
   notebooks: readonly Notebook[];
-  /** Where a new one begins. */
+  /** The topic of a new note, until another one is chosen. */
   topic: string;
   queue: Pick<NoteQueueController, "enqueue">;
   /** The change is safe on the device, in this topic. */
@@ -65,7 +65,7 @@ export function openNoteEditor({ app, owner, note, notebooks, topic, queue, onQu
 
   createFormRun(app.notice)("#noteForm", async () => {
     if (box.checked && Number.isNaN(Date.parse(due.value))) throw new FieldError("Выберите дату и время", due);
-    // what is typed now would be in no note
+    // a letter typed now would be in no note
     form.inert = true;
     try {
       const submitted = await draft.flush();

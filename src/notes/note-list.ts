@@ -8,7 +8,7 @@ import type { Note } from "./note-records";
 import { loadingNotes, type NoteView, noNotes, noTopics, noteCard, unsentCard, unsentHead } from "./notebook-markup";
 import { unsentIn, withDelivered } from "./shown-notes";
 
-/** The lower part of the notebook: what waits on the device, and the notes of a topic, as far as the search finds them. */
+/** The lower part of the notebook: the unsent changes, and the notes of a topic that the search finds. */
 
 export interface NoteListOptions {
   /** The whole screen. */
@@ -20,9 +20,9 @@ export interface NoteListOptions {
 export interface ShownTopic {
   topic: string;
   view: NoteView;
-  /** As the server has them; null: they are on their way. */
+  /** The notes of the server; null while they are loading. */
   notes: readonly Note[] | null;
-  /** Of all topics. */
+  /** The unsent changes of all topics. */
   operations: readonly NoteOperation[];
   onlyFavorites: boolean;
 }
@@ -33,10 +33,10 @@ export function mountNoteList({ root, scroller, life }: NoteListOptions) {
   const part = (selector: string) => root.querySelector(selector) as HTMLElement;
   const [unsent, rest] = [part(".unsent"), part(".no-notes")];
   const search = part("[type=search]") as HTMLInputElement;
-  /** Once for each note: a search goes through thousands of them at every key. */
+  /** The texts in small letters, made once for each note: a search goes through thousands of them at every key. */
   const smallTexts = new WeakMap<Note, string>();
   let shown: ShownTopic | undefined;
-  /** The list with what this device has delivered since. */
+  /** The notes of the server, with the changes that this device has delivered since. */
   let notes: readonly Note[] = [];
   let told: Markup | undefined;
   let timer = 0;
@@ -51,8 +51,8 @@ export function mountNoteList({ root, scroller, life }: NoteListOptions) {
     card: (note) => noteCard(note, shown?.view ?? "active", Date.now()),
   });
   life.listen(root, "error", offerUnseenPhoto, { capture: true });
-  life.listen(search, "input", () => draw({ isOther: true }));
-  // the first key finds it done
+  life.listen(search, "input", () => drawNotes({ isOther: true }));
+  // so that the first key needn't wait for it
   life.listen(search, "focus", () => void notes.map(smallTextOf));
   life.own(() => clearTimeout(timer));
 
@@ -69,15 +69,15 @@ export function mountNoteList({ root, scroller, life }: NoteListOptions) {
     patchList(unsent.lastElementChild as Element, waiting, "data-operation", ({ operation }) => operation, unsentCard);
   }
 
-  /** What stands in the place of the cards. */
-  function tell(markup: Markup | undefined): void {
+  /** Shows a text in the place of the cards. */
+  function showInstead(markup: Markup | undefined): void {
     if (markup === told) return;
     told = markup;
     if (markup) fill(rest, markup);
     else rest.replaceChildren();
   }
 
-  /** A date that comes while somebody looks at it is marked then. */
+  /** Draws the notes again when the next date is reached: its mark changes. */
   function waitForDates(): void {
     clearTimeout(timer);
     const now = Date.now();
@@ -85,10 +85,10 @@ export function mountNoteList({ root, scroller, life }: NoteListOptions) {
       ...notes.map(({ due_at: due }) => (due !== null && due > now ? due : Number.POSITIVE_INFINITY)),
     );
     // a timer can't wait longer than 24 days
-    if (next - now < 86_400_000) timer = window.setTimeout(draw, next - now);
+    if (next - now < 86_400_000) timer = window.setTimeout(drawNotes, next - now);
   }
 
-  function draw(change?: { isOther: boolean }): void {
+  function drawNotes(change?: { isOther: boolean }): void {
     if (!shown || life.ended) return;
     const text = small(search.value);
     const { onlyFavorites } = shown;
@@ -97,23 +97,23 @@ export function mountNoteList({ root, scroller, life }: NoteListOptions) {
       (note) => (!onlyFavorites || note.pinned) && (!text || smallTextOf(note).includes(text)),
     );
     cards.set(found, change);
-    if (!shown.notes) tell(loadingNotes);
-    else if (found.length > 0) tell(undefined);
-    else tell(shown.topic ? noNotes : noTopics);
+    if (!shown.notes) showInstead(loadingNotes);
+    else if (found.length > 0) showInstead(undefined);
+    else showInstead(shown.topic ? noNotes : noTopics);
   }
 
   return {
     show(next: ShownTopic): void {
       shown = next;
       notes = withDelivered(next.notes ?? [], next.operations);
-      draw();
+      drawNotes();
       waitForDates();
     },
 
-    /** As it can be changed now. */
+    /** The note as it is shown, with the changes that this device has delivered. */
     find: (id: string): Note | undefined => notes.find((note) => note.id === id),
 
-    /** In the place of the notes stands something else, which has been drawn there. */
+    /** Gives the place of the cards to the caller, who draws something else there. */
     giveWay(): HTMLElement {
       told = undefined;
       return rest;

@@ -6,11 +6,11 @@ import { longestNote } from "../model/longest-texts";
 
 /** A note that somebody has saved, as it stands in the queue until the server has it. */
 
-/** What the server gets. Its fields have this order, so that equal changes have equal hashes. */
+/** A change as the server gets it. Its fields have this order, so that equal changes have equal hashes. */
 export interface NoteChange {
-  /** Null: a new note. */
+  /** Null for a new note. */
   id: string | null;
-  /** Of the note that was edited. */
+  /** The revision that the change is based on; null for a new note. */
   revision: number | null;
   notebook: string;
   body: string;
@@ -21,9 +21,9 @@ export interface NoteChange {
 }
 
 interface Operation {
-  /** The server applies it once, however often it comes. */
+  /** The id of the operation: the server applies it once, however often it comes. */
   operation: string;
-  /** Names the text that it was made of: the same text is never queued twice. */
+  /** The token of the draft: the same draft is never queued twice. */
   draftToken: string;
   body: NoteChange;
   /** ms */
@@ -33,7 +33,7 @@ interface Operation {
 export type NoteOperation = Operation &
   (
     | { status: "pending" }
-    /** The server has it. It stays until the device's own copy of the list shows that. */
+    /** The server has the change. It stays here until the device's copy of the list has it, too. */
     | { status: "sent"; serverId: string }
     /** Somebody has changed the note since. */
     | { status: "conflict"; errorStatus: number }
@@ -42,7 +42,7 @@ export type NoteOperation = Operation &
     | { status: "resolved-copy"; errorStatus: number; copyOperation: string }
   );
 
-/** What remains of a change that has arrived. */
+/** The trace of a change that has arrived. It stays, so that the same draft is never queued again. */
 export interface NoteReceipt {
   operation: string;
   draftToken: string;
@@ -65,7 +65,7 @@ const latestDue = 8.64e15;
 const isRevision = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 0;
 const isDue = (value: unknown): value is number => isRevision(value) && value > 0 && value <= latestDue;
 
-/** Null: it breaks a rule. */
+/** Null when the value breaks a rule of the server. */
 export function readNoteChange(value: unknown): NoteChange | null {
   if (!isRecord(value)) return null;
   const { id = null, revision = null, notebook, body, due_at = null, pinned = false, media = null } = value;

@@ -9,8 +9,8 @@ import { createNoteQueue, type NoteQueue, type NoteQueueOptions, type NoteSyncRe
 import { createNoteQueueTransport, type NoteTransport } from "./note-queue-transport";
 
 /**
- * Through this the screens save notes: a text is in the queue before its draft is cleared, and the queue is settled after
- * each run, however that has ended.
+ * The screens save notes through this controller: a text is in the queue before its draft is cleared, and the queue is
+ * settled after each run, however that has ended.
  */
 
 /** A draft as it stood on the device when it was saved. */
@@ -33,7 +33,7 @@ export interface NoteQueueControllerOptions {
   store?: NoteQueueOptions["store"];
   queue?: NoteQueue;
   transportFactory?: (options: { owner: string }) => NoteTransport;
-  /** Something else waits than before, whoever has done it: another window, too. */
+  /** The queue has changed, by this window or another one. */
   onChange?: (owner: string) => void;
 }
 
@@ -46,7 +46,7 @@ export function createNoteQueueController({
   const runs = new Map<string, () => Promise<NoteSyncResult>>();
   let seen: { owner: string; entries: NoteOperation[] } | undefined;
 
-  async function follow(owner: string): Promise<void> {
+  async function tellChanges(owner: string): Promise<void> {
     const entries = await queue.read(owner);
     const isSame = seen?.owner === owner && sameData(seen.entries, entries);
     seen = { owner, entries };
@@ -56,9 +56,9 @@ export function createNoteQueueController({
   async function run(owner: string, before?: NoteSyncResult): Promise<NoteSyncResult> {
     const transport = transportFactory({ owner });
     const [delivery] = await Promise.allSettled([queue.sync(owner, transport)]);
-    // what can't be settled now is settled after the next run
+    // entries that can't be settled now are settled after the next run
     await queue.reconcile(owner, transport.readNotes).catch(unheard);
-    await follow(owner);
+    await tellChanges(owner);
     if (delivery.status === "rejected") throw delivery.reason;
     return { ...delivery.value, sent: delivery.value.sent + (before?.sent ?? 0) };
   }
@@ -79,11 +79,11 @@ export function createNoteQueueController({
       const entry = await queue.prepare(owner, token, body);
       const isCleared =
         (await isCurrentIdentity(store, identity)) && (await acknowledge(submitted).catch(orElse(false)));
-      await follow(owner);
+      await tellChanges(owner);
       return { entry, cleanupPending: !isCleared };
     },
 
-    /** Sends what waits. Whoever comes during a run waits for one more, so that nothing just saved is left out. */
+    /** Sends the waiting notes. A call during a run asks for one more, so that no note that was just saved is left out. */
     async sync(owner: string): Promise<NoteSyncResult> {
       const known = runs.get(owner) ?? createRounds((before) => run(owner, before));
       runs.set(owner, known);
@@ -94,7 +94,7 @@ export function createNoteQueueController({
 
 export type NoteQueueController = ReturnType<typeof createNoteQueueController>;
 
-/** The one of the page. */
+/** The controller of the page. After each change of the queue, screens with notes read that and their lists anew. */
 export const queuedNotes = createNoteQueueController({
   onChange: () => announce(window, "quilba-notes-changed"),
 });

@@ -23,7 +23,7 @@ export function bindNoteQueueSync({
       if (!isOnline()) return false;
       const had = hadNotes;
       hadNotes = (await controller.queue.read(owner)).length > 0;
-      // what another window has sent is still shown as waiting here
+      // another window may have sent the last note, which this one still shows as waiting
       return hadNotes || had;
     },
     async sync() {
@@ -35,7 +35,7 @@ export function bindNoteQueueSync({
   return recovery;
 }
 
-/** What an earlier page left behind goes out now. */
+/** Sends the notes that an earlier page has left in the queue. */
 export function openSection(app: App) {
   void bindNoteQueueSync(app).run();
   return {};

@@ -10,7 +10,7 @@ import type { NoteDelivery } from "./note-queue";
 export interface NoteTransportOptions {
   owner: string;
   fetcher?: Fetcher;
-  /** Of each request. */
+  /** The longest wait for one request. */
   timeoutMs?: number;
 }
 
@@ -31,13 +31,13 @@ export function createNoteQueueTransport({ owner, fetcher, timeoutMs = 20_000 }:
   }
 
   const account = { "x-quilba-account": owner };
-  const read = (path: string) => exchange(path, { headers: { ...networkFirst, ...account } });
+  const askServer = (path: string) => exchange(path, { headers: { ...networkFirst, ...account } });
 
   return {
     async verify() {
       isVerified = false;
       isConfirmed = false;
-      // without the header the server tells who is signed in, whoever it is
+      // without the account header the server names the account that is really signed in
       const me = await exchange("me", { headers: networkFirst });
       if (!isRecord(me) || me.id !== owner) throw new Error("Аккаунт изменился. Очередь сохранена");
       isVerified = true;
@@ -45,7 +45,7 @@ export function createNoteQueueTransport({ owner, fetcher, timeoutMs = 20_000 }:
 
     async capable() {
       if (!isVerified) throw new Error("Аккаунт ещё не проверен");
-      const reply = await read("note-operations");
+      const reply = await askServer("note-operations");
       isConfirmed = isRecord(reply) && reply.enabled === true && reply.version === 1;
       return isConfirmed;
     },
@@ -63,7 +63,7 @@ export function createNoteQueueTransport({ owner, fetcher, timeoutMs = 20_000 }:
     },
 
     async readNotes(notebook) {
-      const notes = await read(activeNotesPath(notebook));
+      const notes = await askServer(activeNotesPath(notebook));
       if (!Array.isArray(notes)) throw new Error("Нет списка заметок");
       return recordsOf(notes);
     },

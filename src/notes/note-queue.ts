@@ -23,11 +23,11 @@ import {
  * device keeps has it. A receipt remains, so that the same text is never queued again.
  */
 
-/** What a run needs of the server. A refusal carries its `status`. */
+/** The requests of a run. The error of a refusal carries its `status`. */
 export interface NoteDelivery {
   /** Fails unless the server names this account. */
   verify: () => Promise<void>;
-  /** Whether the server knows a repeat. */
+  /** Whether the server recognises a repeated operation. */
   capable: () => Promise<boolean>;
   /** Gives the id of the note. */
   send: (operation: { operation: string } & NoteChange) => Promise<string>;
@@ -62,7 +62,7 @@ const newOperation = (draftToken: string, body: NoteChange): NoteOperation => ({
   created: Date.now(),
 });
 
-/** What became of the text with this token, or undefined. The token never stands for another text. */
+/** The entry of the same draft, if there is one. Fails when its token stands for another text. */
 function findSame(entries: readonly NoteEntry[], { draftToken, body }: NoteOperation, hash: string) {
   const known = entries.find((entry) => entry.draftToken === draftToken);
   if (known && isOperation(known) && !sameData(known.body, body))
@@ -72,7 +72,7 @@ function findSame(entries: readonly NoteEntry[], { draftToken, body }: NoteOpera
   return known;
 }
 
-/** Of one note one change waits at a time: the next one would be based on a revision that is about to pass. */
+/** A note has one waiting change at a time: a second one would be based on a revision that the first one ends. */
 const isOpenChange = (entry: NoteEntry, { id }: NoteChange): boolean =>
   id !== null && isOperation(entry) && entry.body.id === id && !["sent", "resolved-copy"].includes(entry.status);
 
@@ -107,7 +107,7 @@ export function createNoteQueue({ store = offlineStore }: NoteQueueOptions = {})
     } catch (error) {
       const errorStatus = statusOf(error);
       if (![400, 403, 404, 409].includes(errorStatus)) throw error;
-      // a sign-in that has changed is refused in the same way, and says nothing about the note
+      // after another sign-in the server refuses in the same way, which says nothing about the note
       await confirm(identity, transport, "Безопасная отправка больше не поддерживается. Очередь сохранена.");
       await mark(identity, entry, { status: errorStatus === 409 ? "conflict" : "rejected", errorStatus });
       return false;
@@ -175,11 +175,11 @@ export function createNoteQueue({ store = offlineStore }: NoteQueueOptions = {})
       return copy;
     },
 
-    /** Somebody no longer wants what the server has refused: its text is gone then. */
+    /** Removes a refused change, with its text, because the user no longer wants it. */
     async dismiss(owner: string, operation: string): Promise<void> {
       const identity = await holdIdentity(store, owner);
       const isMeant = (entry: NoteEntry) => entry.operation === operation && entry.status === "rejected";
-      // a conflict waits for its copy only
+      // the conflict that a refused copy was made of goes with it
       const isItsConflict = (entry: NoteEntry) => entry.status === "resolved-copy" && entry.copyOperation === operation;
       await list.update(owner, identity.epoch, (all) =>
         all.some(isMeant) ? all.filter((entry) => !isMeant(entry) && !isItsConflict(entry)) : undefined,
@@ -205,13 +205,13 @@ export function createNoteQueue({ store = offlineStore }: NoteQueueOptions = {})
           if (await deliver(identity, entry, transport)) sent += 1;
         }
       } catch (error) {
-        // whatever went wrong: it was another account's
+        // a failure after a change of account is no failure of this one
         if (await isCurrentIdentity(store, identity)) throw error;
       }
       return { sent, stopped: !(await isCurrentIdentity(store, identity)) };
     },
 
-    /** Lets go of what has arrived, and of the conflicts whose copy has. `readNotes` asks the server. */
+    /** Removes the changes that have arrived, and the conflicts whose copy has. `readNotes` asks the server. */
     async reconcile(owner: string, readNotes: NotesReader): Promise<void> {
       const identity = await captureIdentity(store, owner);
       if (!identity) return;

@@ -11,7 +11,7 @@ export interface Note {
   owner: string;
   notebook: string;
   body: string;
-  /** Grows with every change. */
+  /** The number of the version: it grows with every change. */
   revision: number;
   /** ms */
   due_at: number | null;

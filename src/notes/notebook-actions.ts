@@ -11,7 +11,7 @@ import type { NotebookPage } from "./notebook-page";
 import { openChangeOf } from "./shown-notes";
 import { createTopic, renameTopic } from "./topic-form";
 
-/** What the buttons of the notebook do. */
+/** The actions behind the buttons of the notebook. */
 
 const withTopic = (all: readonly Notebook[], topic: Notebook): readonly Notebook[] =>
   all.some(({ id }) => id === topic.id) ? all.map((one) => (one.id === topic.id ? topic : one)) : [...all, topic];
@@ -20,8 +20,8 @@ export function createNotebookActions(app: App) {
   const { api, notice } = app;
 
   /**
-   * The note as it can be changed now: a change that still waits would become a conflict with this one. Null: it isn't
-   * there any more.
+   * Gives a note once none of its changes waits any more: the next change would be a conflict with that. Null: the note
+   * isn't there any more.
    */
   async function findSettled(page: NotebookPage, id: string): Promise<Note | null> {
     if (openChangeOf(id, page.operations())?.status === "pending") {
@@ -33,8 +33,8 @@ export function createNotebookActions(app: App) {
     return (page.isCurrent() && page.list.find(id)) || null;
   }
 
-  /** Seen at once, and taken back when the server refuses it. `apply` gives null for a note that leaves the list. */
-  async function change(
+  /** Shows a change at once, and takes it back when it is refused. `apply` gives null for a note that leaves the list. */
+  async function changeNote(
     page: NotebookPage,
     note: Note,
     apply: (next: Note) => Note | null,
@@ -57,15 +57,15 @@ export function createNotebookActions(app: App) {
     refresh();
   }
 
-  async function favorite(page: NotebookPage, id: string): Promise<void> {
+  async function toggleFavorite(page: NotebookPage, id: string): Promise<void> {
     const note = await findSettled(page, id);
     if (!note) return;
     const { notebook, body, due_at, pinned } = note;
     const fields = { notebook, body, due_at, pinned: !pinned };
-    await change(page, note, (next) => ({ ...next, pinned: !pinned }), fields);
+    await changeNote(page, note, (next) => ({ ...next, pinned: !pinned }), fields);
   }
 
-  async function move(page: NotebookPage, id: string, state: NoteView): Promise<void> {
+  async function moveNote(page: NotebookPage, id: string, state: NoteView): Promise<void> {
     const question = {
       title: "Переместить запись в корзину?",
       text: "Её можно будет восстановить.",
@@ -73,7 +73,7 @@ export function createNotebookActions(app: App) {
     };
     if (state === "trash" && !(await ask(question))) return;
     const note = await findSettled(page, id);
-    if (note) await change(page, note, () => null, { action: "state", state });
+    if (note) await changeNote(page, note, () => null, { action: "state", state });
   }
 
   function edit(page: NotebookPage, note: Note | null): void {
@@ -87,19 +87,19 @@ export function createNotebookActions(app: App) {
       notebooks: page.lists.notebooks() ?? [],
       queue: queuedNotes,
       onQueued(chosen) {
-        // the screen hears of what arrives
+        // the screen draws a delivered note when the queue reports it
         queuedNotes.sync(page.owner).catch(unheard);
         if (!page.isCurrent()) return;
         // a new note stands in no archive, and is nobody's favourite yet
         if (!note) page.choice.onlyFavorites = false;
         const view = note ? page.choice.view : "active";
-        // he was just told that it is safe: that the list couldn't be read anew says nothing about it
+        // the note is safe, and the user was told so: a failure to read the list would only confuse him
         page.turn({ topic: chosen, view }).catch(unheard);
       },
     });
   }
 
-  /** A new one gets its id from the service. */
+  /** Saves a topic. A new one gets its id from the service. */
   async function writeTopic(
     page: NotebookPage,
     { id, title }: Notebook,
@@ -107,12 +107,12 @@ export function createNotebookActions(app: App) {
   ): Promise<Notebook> {
     const reply = await api("notebooks", request, page.owner);
     const saved = { id: (isRecord(reply) && textOf(reply.id)) || id, title };
-    // an answer that set off earlier is without it
+    // a list that was asked for before the save is without this topic
     await page.lists.topics.change(
       (all) => withTopic(all, saved),
       async () => undefined,
     );
-    // without a network the device opens the list that it has read last: what is written there must not be gone
+    // renews the device's copy of the list, which is all that there is without a network
     page.lists.topics.refresh().catch(unheard);
     return saved;
   }
@@ -153,10 +153,10 @@ export function createNotebookActions(app: App) {
       const note = await findSettled(page, noteOf(button));
       if (note) edit(page, note);
     },
-    favorite: (page, button) => favorite(page, noteOf(button)),
-    active: (page, button) => move(page, noteOf(button), "active"),
-    archive: (page, button) => move(page, noteOf(button), "archive"),
-    trash: (page, button) => move(page, noteOf(button), "trash"),
+    favorite: (page, button) => toggleFavorite(page, noteOf(button)),
+    active: (page, button) => moveNote(page, noteOf(button), "active"),
+    archive: (page, button) => moveNote(page, noteOf(button), "archive"),
+    trash: (page, button) => moveNote(page, noteOf(button), "trash"),
     async send(page) {
       await queuedNotes.sync(page.owner);
     },
@@ -189,13 +189,13 @@ export function createNotebookActions(app: App) {
     },
     edit,
 
-    /** "Важное" is there since its first use. The page shows it, unless another topic was chosen meanwhile. */
+    /** Makes the topic "Важное" at its first use. The page shows it, unless another topic was chosen meanwhile. */
     async makeImportant(page: NotebookPage): Promise<void> {
       if (page.lists.notebooks()?.some(isImportant)) return;
       try {
         await writeTopic(page, { id: "", title: "Важное" }, { system: "important" });
       } catch (error) {
-        // at least the others are there
+        // the other topics can be shown all the same
         if (page.lists.notebooks()) await page.turn({}).catch(unheard);
         failPlainly(error);
       }

@@ -11,12 +11,12 @@ export interface NotebookListsOptions {
   owner: string;
   /** The screen is still there, for the same account. */
   isCurrent: () => boolean;
-  /** Something has come. */
+  /** New data has come. */
   onChange: () => void;
 }
 
 interface SeenNotes {
-  /** Null: nothing has come yet. */
+  /** Null while they are loading for the first time. */
   notes: readonly Note[] | null;
   server: ServerList<readonly Note[]>;
 }
@@ -62,12 +62,12 @@ export function createNotebookLists({ api, owner, isCurrent, onChange }: Noteboo
 
   return {
     topics,
-    /** On a slow line the list may be a copy that is older than the note. */
+    /** Asks the server for a note that the list may not have: on a slow line that is an older copy. */
     async findNew(notebook: string, id: string): Promise<Note | undefined> {
       const reply = await api(pathOf(notebook, "active"), undefined, owner, { serverFirst: true });
       return readNotes(reply).find((note) => note.id === id);
     },
-    /** Null: they are on their way. */
+    /** Null while they are loading. */
     notebooks: () => notebooks,
     notesOf(notebook: string, state: NoteView): SeenNotes {
       const path = pathOf(notebook, state);

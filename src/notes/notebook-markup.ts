@@ -5,12 +5,12 @@ import { mediaHtml } from "../media/message-media";
 import type { NoteOperation } from "./note-operation";
 import type { Note, Notebook } from "./note-records";
 
-/** What the notebook shows of a topic. */
+/** The part of a topic that the notebook shows. */
 export type NoteView = "active" | "archive" | "trash";
 
 const views: Record<NoteView, string> = { active: "Заметки", archive: "Архив", trash: "Корзина" };
 
-/** Without a topic there is nothing to write into. */
+/** The buttons and the search of a topic (`of-topic`) are hidden until there is one. */
 export const notebookFrame = (view: NoteView, hasCalendar: boolean): Markup => html`<div class="notebook">
   <div class="page-head"><h1>Блокнот</h1><button class="icon-only" data-icon="plus" data-note-action="new-topic" type="button" aria-label="Добавить тему" title="Добавить тему">＋ Тема</button></div>
   <div class="note-tools">
@@ -32,7 +32,7 @@ export const notebookFrame = (view: NoteView, hasCalendar: boolean): Markup => h
 
 export const noNotes = html`<div class="empty"><h2>Заметок нет</h2></div>`;
 
-/** Whoever comes for the first time finds no button for a note. */
+/** A new user has no topic, and so no button for a note: this says how to begin. */
 export const noTopics = html`<div class="empty"><h2>Заметок нет</h2><p>Заметки лежат в темах. Сначала добавьте тему: «+» вверху.</p></div>`;
 
 export const loadingNotes = loading("Загружаем заметки…");
@@ -72,7 +72,7 @@ const states: Record<NoteOperation["status"], string> = {
   "resolved-copy": "Конфликт сохранён отдельной копией",
 };
 
-/** Above what waits on the device. */
+/** The heading above the unsent changes. */
 export const unsentHead = html`<h2>Ожидающие изменения</h2><button class="text-button" data-note-action="send" type="button">Повторить отправку</button><div></div>`;
 
 export const unsentCard = ({ operation, status, body: { body, media } }: NoteOperation): Markup =>

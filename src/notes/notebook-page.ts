@@ -12,7 +12,7 @@ import { isImportant, type Notebook } from "./note-records";
 import type { NotebookLists } from "./notebook-lists";
 import { type NoteView, notebookFrame, topicTab } from "./notebook-markup";
 
-/** What somebody has chosen stays chosen as long as the app is open. */
+/** The choices of the user. They hold as long as the app is open. */
 export interface NotebookChoice {
   view: NoteView;
   onlyFavorites: boolean;
@@ -20,14 +20,14 @@ export interface NotebookChoice {
 
 export interface NotebookPageOptions {
   owner: string;
-  /** They outlive the screen, and call its `draw`. */
+  /** The lists outlive the screen, and call its `draw`. */
   lists: NotebookLists;
   choice: NotebookChoice;
-  /** Where to begin. */
+  /** The topic to begin with. */
   topic: string | null;
-  /** "Важное" instead, which may not be there yet. */
+  /** Begin with "Важное" instead, which may not exist yet. */
   isImportantMeant?: boolean;
-  /** How far somebody had scrolled who comes back. */
+  /** How far the user had scrolled, if he comes back. */
   place: number;
 }
 
@@ -36,7 +36,7 @@ const isWaiting = ({ status }: NoteOperation) => status === "pending";
 /** The screen of the notebook. Brought up to date it keeps its place, the search and the focus. */
 export function openNotebookPage(app: App, options: NotebookPageOptions) {
   const { owner, lists, choice } = options;
-  /** What is to be shown as soon as there is such a topic. */
+  /** The topic to show as soon as the list has it. */
   let wanted = options.topic;
   let { place, isImportantMeant = false } = options;
   const { main, notice } = app;
@@ -54,7 +54,7 @@ export function openNotebookPage(app: App, options: NotebookPageOptions) {
   const list = mountNoteList({ root, scroller: main, life });
   draw();
 
-  /** A list that is older than the wanted topic shows another one meanwhile. */
+  /** The topic that is shown: another one than the wanted, while the list is too old to have that. */
   function topic(): string | null {
     const notebooks = lists.notebooks();
     if (!notebooks || notebooks.some(({ id }) => id === wanted)) return wanted;
@@ -88,7 +88,7 @@ export function openNotebookPage(app: App, options: NotebookPageOptions) {
     place = 0;
   }
 
-  /** What has arrived waits on the screen until the list has it: an edit of the older row would be a conflict. */
+  /** A delivered change stays on the screen until the list has it: an edit of the older row would be a conflict. */
   async function readOperations(): Promise<void> {
     const next = await queuedNotes.queue.read(owner);
     const stillWaits = ({ operation }: NoteOperation) =>
@@ -98,7 +98,7 @@ export function openNotebookPage(app: App, options: NotebookPageOptions) {
     if (isCurrent()) draw();
     if (arrived.length === 0) return;
     await readNotes().catch(unheard);
-    // something else may wait by now
+    // the queue may have changed while the notes were read
     operations = await queuedNotes.queue.read(owner);
     if (isCurrent()) draw();
   }
@@ -110,11 +110,11 @@ export function openNotebookPage(app: App, options: NotebookPageOptions) {
 
   async function readAll(): Promise<void> {
     await Promise.all([lists.topics.refresh(), readOperations(), readNotes()]);
-    // only now one knows where to begin
+    // the first list of topics has chosen one, whose notes are being read
     await turning;
   }
 
-  /** The newest that the service has. Its failure is told in the place of the notes, as long as there are none. */
+  /** Reads the newest from the service. A failure is shown in the place of the notes, as long as there are none. */
   async function refresh(read = readAll): Promise<void> {
     try {
       await read();
@@ -129,7 +129,7 @@ export function openNotebookPage(app: App, options: NotebookPageOptions) {
     }
   }
 
-  /** Another topic, another view: seen at once as far as it is known. */
+  /** Turns to another topic or view, and shows at once the notes that are known of it. */
   async function turn(next: { topic?: string; view?: NoteView }): Promise<void> {
     const shown = topic();
     isImportantMeant = false;
@@ -148,9 +148,9 @@ export function openNotebookPage(app: App, options: NotebookPageOptions) {
   life.listen(viewField, "change", () =>
     turn({ view: viewField.value as NoteView }).catch((error: unknown) => notice(messageOf(error))),
   );
-  // also what another window has done, and what has arrived by itself
+  // the queue changes through other windows, too, and when a note is delivered
   life.listen(window, "quilba-notes-changed", readOperations);
-  // and what he has noted on another device; without a network what stands there can still be read
+  // notes of another device are read when the user comes back; if that fails, the older list stays
   life.listen(document, "visibilitychange", () => void (document.hidden || refresh().catch(unheard)));
 
   return {

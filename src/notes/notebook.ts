@@ -12,9 +12,9 @@ type Beginning = Pick<NotebookPageOptions, "topic" | "isImportantMeant" | "place
 export function openSection(app: App) {
   const { act, edit, makeImportant } = createNotebookActions(app);
   const choice: NotebookChoice = { view: "active", onlyFavorites: false };
-  /** What was seen of whose notebook: whoever comes back needn't wait. */
+  /** The lists of the last account: a user who comes back needn't wait. */
   let seen: { owner: string; lists: NotebookLists } | null = null;
-  /** Where the next screen begins. */
+  /** The beginning of the next screen, if an action has chosen it. */
   let wanted: Beginning | null = null;
 
   const pages = createStandingScreens(app, {
@@ -58,7 +58,7 @@ export function openSection(app: App) {
         if (opened) await makeImportant(opened);
       },
 
-      /** With `data-notebook`, the topic that it stands in. Without an id that topic alone. */
+      /** Opens a note in its topic, which `data-notebook` names. Without an id it opens the topic. */
       async openNote(id: string, { dataset }: HTMLButtonElement): Promise<void> {
         const notebook = dataset.notebook ?? "";
         const opened = await openActive({ topic: notebook });

@@ -3,13 +3,13 @@ import { months } from "../kit/formats";
 /** Reads out of a Russian sentence whether it asks for the calendar, and for which day and time. */
 
 export interface DictationResult {
-  /** As it came in. */
+  /** The unchanged sentence. */
   text: string;
-  /** It asks for the calendar or a reminder. */
+  /** The sentence asks for the calendar or a reminder. */
   calendar: boolean;
-  /** In ms, whole minutes. What the sentence doesn't name stays as it is now. */
+  /** In ms, whole minutes. A day or time that the sentence doesn't name is that of now. */
   due: number;
-  /** What the user should look at, or "". */
+  /** Asks the user to check the date or the time, or is empty. */
   warning: string;
 }
 
@@ -17,7 +17,7 @@ export interface DictationResult {
 const numbers = /(?:^|\s)(в\s+)?(\d{1,2})([:./])(\d{1,2})(?:[./](\d{4}))?(?![\p{L}\d]|[:./]\d)/gu;
 /** "25 декабря", as a recogniser writes what was said. */
 const namedDay = new RegExp(`(?:^|\\s)(\\d{1,2})\\s+(${months.join("|")})(?:\\s+(\\d{4}))?(?![\\p{L}\\d])`, "u");
-/** As they stand after "в", from Sunday on. */
+/** The weekdays in the form that follows "в", from Sunday on. */
 const weekdays = ["воскресенье", "понедельник", "вторник", "среду", "четверг", "пятницу", "субботу"];
 const namedWeekday = new RegExp(`(?:^|\\s)во?\\s+(${weekdays.join("|")})(?!\\p{L})`, "u");
 /** "через неделю", "через 3 дня": a day is meant, but not read. */
@@ -32,7 +32,7 @@ const partOfDay = /^\s*(?:час(?:а|ов)?\s+)?(утра|дня|вечера|�
 interface Time {
   hour: number;
   minutes: number;
-  /** What follows it. */
+  /** The sentence after the time. */
   rest: string;
 }
 
@@ -49,7 +49,7 @@ function readNumbers(text: string): { day?: Day; time?: Time } {
   for (const match of text.matchAll(numbers)) {
     const [all, isAfterIn, first, sign, second = "", year] = match;
     const [left, right] = [Number(first), Number(second)];
-    // with a point it may be either: 12.05 is a day, 15.30 can be none
+    // numbers with a point between them may be a day or a time: 12.05 is a day, 15.30 can only be a time
     const canBeDay = sign !== ":" && left >= 1 && left <= 31 && right >= 1 && right <= 12;
     const canBeTime = sign !== "/" && !year && second.length === 2;
     if (canBeTime && (isAfterIn || !canBeDay))
@@ -59,7 +59,7 @@ function readNumbers(text: string): { day?: Day; time?: Time } {
   return { ...(day && { day }), ...(time && { time }) };
 }
 
-/** Whoever says "5 января" in December means the next one. */
+/** A day without a year is the next one: "5 января" in December is in the next year. */
 function readNamedDay(text: string, today: Date): Day | undefined {
   const [, day, name = "", year] = namedDay.exec(text) ?? [];
   if (!day) return undefined;
@@ -68,7 +68,7 @@ function readNamedDay(text: string, today: Date): Day | undefined {
   return { day: Number(day), month, year: year ? Number(year) : today.getFullYear() + Number(isOver) };
 }
 
-/** In how many days it comes: on a Friday the next one is meant, else people say "today". */
+/** In how many days the named weekday comes, from 1 to 7: for the same day people say "today". */
 function daysToWeekday(text: string, today: number): number {
   const day = weekdays.indexOf(namedWeekday.exec(text)?.[1] ?? "");
   return day < 0 ? 0 : ((day - today + 6) % 7) + 1;
@@ -81,7 +81,7 @@ function readHour(text: string, pattern: RegExp): Time | undefined {
   return { hour: Number(hour), minutes: Number(minutes), rest: text.slice(match.index + all.length) };
 }
 
-/** The hour of 24: its own part of the day decides, else an evening anywhere in the sentence. */
+/** The hour from 0 to 24. The part of the day behind it decides, else an evening anywhere in the sentence. */
 function fullHour({ hour, rest }: Time, words: Set<string>): number {
   const own = partOfDay.exec(rest)?.[1];
   // midnight belongs to two days: the user says which
@@ -91,7 +91,7 @@ function fullHour({ hour, rest }: Time, words: Set<string>): number {
 }
 
 export function parseDictation(text: string, now: number = Date.now()): DictationResult {
-  // one o'clock is spoken, and written, without its number
+  // "в час дня" is one o'clock: the number isn't said
   const lower = text.toLocaleLowerCase("ru").replace(/(^|\s)в час(?=\s+(?:дня|ночи)(?!\p{L}))/u, "$1в 1 час");
   // whole words: breakfast is not tomorrow
   const words = new Set(lower.match(/\p{L}+/gu));

@@ -10,7 +10,7 @@ import { createDirectNotes } from "./direct-notes";
 import { attachmentFields, bindNoteAttachment } from "./note-attachment";
 import { parseDictation } from "./parse-dictation";
 
-/** «Голосовая заметка»: written or spoken on any screen, and saved at once. It needs a connection; the device keeps nothing. */
+/** «Голосовая заметка»: a note that is written or spoken on any screen, and goes to the server at once. */
 
 export interface QuickNoteRequest {
   notebook: string;
@@ -45,7 +45,7 @@ function openQuickNote(app: App, owner: string): void {
     part<HTMLInputElement>("[name=due]"),
   ];
   const attachment = bindNoteAttachment(panel, notice);
-  /** What was set by hand: the text doesn't change it any more. */
+  /** The fields that were set by hand: the text doesn't change them any more. */
   const chosen = new Set<EventTarget>();
   const notes = createDirectNotes(api, owner);
 
@@ -65,8 +65,8 @@ function openQuickNote(app: App, owner: string): void {
     return time;
   }
 
-  /** Answers in which notebook it stands. */
-  async function save(text: string, due_at: number | null, file: File | undefined): Promise<string> {
+  /** Gives the id of the topic that the note was saved in. */
+  async function saveNote(text: string, due_at: number | null, file: File | undefined): Promise<string> {
     try {
       const notebook = await notes.findTopic(notebookTitle, (title) => title === notebookTitle);
       const media = file ? await attachment.upload(file) : null;
@@ -102,7 +102,7 @@ function openQuickNote(app: App, owner: string): void {
     if (file && !app.state.me?.profile) throw new Error("Для вложений сначала заполните профиль.");
     // a letter typed now would not be in the note
     form.inert = true;
-    const notebook = await save(text, time, file).finally(() => {
+    const notebook = await saveNote(text, time, file).finally(() => {
       form.inert = false;
     });
     if (panel.isCurrent()) {

@@ -1,11 +1,11 @@
 import type { NoteOperation } from "./note-operation";
 import type { Note } from "./note-records";
 
-/** What of the queue and of the server's list belongs on the screen of a topic. */
+/** Puts the queue and the server's list together for the screen of a topic. */
 
 const expected = ({ body }: NoteOperation): number => (body.revision === null ? 0 : body.revision + 1);
 
-/** The list may be older than what this device has delivered since: a change made on top of it would be a conflict. */
+/** Puts the delivered changes into a list that is older: a change on top of an old note would be a conflict. */
 export function withDelivered(notes: readonly Note[], operations: readonly NoteOperation[]): readonly Note[] {
   let shown = notes;
   for (const operation of operations) {
@@ -20,7 +20,7 @@ export function withDelivered(notes: readonly Note[], operations: readonly NoteO
   return shown;
 }
 
-/** What the list doesn't show yet. */
+/** The changes of a topic that its list doesn't show yet. */
 export function unsentIn(topic: string, operations: readonly NoteOperation[], notes: readonly Note[]): NoteOperation[] {
   const isShown = (operation: NoteOperation) =>
     operation.status === "sent" &&
@@ -28,6 +28,6 @@ export function unsentIn(topic: string, operations: readonly NoteOperation[], no
   return operations.filter((operation) => operation.body.notebook === topic && !isShown(operation));
 }
 
-/** Somebody has to wait for it, or to look at it, before he changes the note again. */
+/** The change that has to be delivered or settled before the note can be changed again. */
 export const openChangeOf = (id: string, operations: readonly NoteOperation[]): NoteOperation | undefined =>
   operations.find(({ body, status }) => body.id === id && status !== "sent" && status !== "resolved-copy");

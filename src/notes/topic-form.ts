@@ -9,7 +9,7 @@ import type { Notebook } from "./note-records";
 
 export interface NewTopic {
   title: string;
-  /** The service makes one topic of it, however often it is sent. */
+  /** The service makes one topic for each id, however often it is sent. */
   requestId: string;
 }
 

@@ -1,6 +1,6 @@
 import { queuedNotes } from "./note-queue-controller";
 
-/** The notes that an account which leaves this device has nowhere else. */
+/** The notes that would be lost with a sign-out: only this device has them. */
 export const createUnsentNotes = ({ queue, sync } = queuedNotes) => ({
   send: sync,
   count: async (owner: string): Promise<number> =>
