@@ -46,25 +46,16 @@ const readValue = ({ pendingId, baseVersion, fields }: Record<string, unknown>):
     ? { pendingId: textOf(pendingId), baseVersion: Number(baseVersion) || 0, fields: fields as FormFields }
     : null;
 
-export function createBeautyFormDrafts(store: TargetDraftStore = offlineStore) {
-  const drafts = createTargetDrafts({ store, path: "draft/beauty-crm", read: readValue, rename });
-
-  return {
-    ...drafts,
-    read: async (owner: string, target: CrmDraftTarget): Promise<CrmFormDraft[]> => drafts.read(owner, keyOf(target)),
-
-    async save(
-      owner: string,
-      target: CrmDraftTarget,
-      value: CrmDraftValue,
-      token: string | null,
-      epoch: number,
-    ): Promise<string> {
-      const key = keyOf(target);
-      if (JSON.stringify(value.fields).length > mostCharacters) throw new Error("Слишком большой черновик CRM");
-      return drafts.save(owner, key, value, token, epoch);
+export const createBeautyFormDrafts = (store: TargetDraftStore = offlineStore) =>
+  createTargetDrafts<CrmDraftValue, CrmDraftTarget>({
+    store,
+    path: "draft/beauty-crm",
+    keyOf,
+    rename,
+    read: readValue,
+    check({ fields }) {
+      if (JSON.stringify(fields).length > mostCharacters) throw new Error("Слишком большой черновик CRM");
     },
-  };
-}
+  });
 
 export type BeautyFormDrafts = ReturnType<typeof createBeautyFormDrafts>;

@@ -52,23 +52,13 @@ function readValue({
   };
 }
 
-export function createNoteDrafts(store: TargetDraftStore = offlineStore) {
-  const drafts = createTargetDrafts({ store, path: "draft/note-edit", read: readValue });
-
-  return {
-    ...drafts,
-    read: async (owner: string, target: NoteDraftTarget): Promise<NoteDraft[]> => drafts.read(owner, keyOf(target)),
-
-    async save(
-      owner: string,
-      target: NoteDraftTarget,
-      value: NoteDraftValue,
-      token: string | null,
-      epoch: number,
-    ): Promise<string> {
-      const key = keyOf(target);
+export const createNoteDrafts = (store: TargetDraftStore = offlineStore) =>
+  createTargetDrafts<NoteDraftValue, NoteDraftTarget>({
+    store,
+    path: "draft/note-edit",
+    keyOf,
+    read: readValue,
+    check(value) {
       if (!readValue({ ...value })) throw new Error("Не удалось сохранить черновик заметки");
-      return drafts.save(owner, key, value, token, epoch);
     },
-  };
-}
+  });

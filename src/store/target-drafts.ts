@@ -21,9 +21,13 @@ export type TargetDraftStore = Pick<
   "listSnapshots" | "loadSnapshot" | "updateSnapshot" | "removeSnapshot"
 >;
 
-export interface TargetDraftsOptions<Value> {
+export interface TargetDraftsOptions<Value, Target> {
   store: TargetDraftStore;
   path: string;
+  /** Names in a text the thing that a form is about. */
+  keyOf: (target: Target) => string;
+  /** Fails with a sentence for a value that is not to be stored. */
+  check: (value: Value) => void;
   /** Reads a stored value; null leaves out a draft that can't be read. */
   read: (stored: Record<string, unknown>) => Value | null;
   /** Gives the present name of a target that older releases named differently. */
@@ -33,12 +37,14 @@ export interface TargetDraftsOptions<Value> {
 /** How many drafts are kept about one thing. */
 const mostDrafts = 100;
 
-export function createTargetDrafts<Value extends object>({
+export function createTargetDrafts<Value extends object, Target>({
   store,
   path,
+  keyOf,
+  check,
   read,
   rename = (target) => target,
-}: TargetDraftsOptions<Value>) {
+}: TargetDraftsOptions<Value, Target>) {
   function readDraft({ revision, target, value, updated }: Record<string, unknown>): TargetDraft<Value> | null {
     const known = isRecord(value) ? read(value) : null;
     if (!known || typeof revision !== "string" || typeof target !== "string") return null;
@@ -71,15 +77,18 @@ export function createTargetDrafts<Value extends object>({
 
   return {
     /** The drafts about one thing, the newest first. */
-    async read(owner: string, target: string): Promise<TargetDraft<Value>[]> {
-      return (await load(owner)).filter((draft) => draft.target === target);
+    async read(owner: string, target: Target): Promise<TargetDraft<Value>[]> {
+      const key = keyOf(target);
+      return (await load(owner)).filter((draft) => draft.target === key);
     },
 
     /**
      * Replaces the draft with this token. If another window has changed it meanwhile, the value becomes a draft of its
      * own. Answers the new token.
      */
-    async save(owner: string, target: string, value: Value, token: string | null, epoch: number): Promise<string> {
+    async save(owner: string, about: Target, value: Value, token: string | null, epoch: number): Promise<string> {
+      const target = keyOf(about);
+      check(value);
       const draft = { revision: uuid(), target, value, updated: Date.now() };
       const written = await change(owner, epoch, (drafts) => {
         const others = withoutDraft(drafts, token);
