@@ -163,7 +163,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     }
     const read = (query: string, from: number, limit: number, text?: string) =>
       all<Row>(query, { account, chat: chat.id, now: now(), from, limit, ...(text && { text }) });
-    // leaves out what changes with a card, so that older stored pages stay valid
+    // older pages that a device stores contain no counts of cards, so a change of a card leaves them valid
     const common = {
       ttl: chat.ttl,
       capabilities,

@@ -221,7 +221,7 @@ test("a PIN stands behind every road, and its wrong tries count for the account"
   expect((await thief.post("/auth/pin-verify", { pinTicket, pin: "2468" })).body).toEqual({ ok: true });
   expect(await accountOf(thief)).toBe(account);
 
-  // the ticket for a phone number can't bypass the PIN after a PIN was removed
+  // an old ticket for the phone number opens nothing after the PIN was switched off
   const late = world.browser();
   const ticket = (await confirm(world, late, phone)).reply.choiceTicket;
   await late.post("/auth/phone-account-choice", { choiceTicket: ticket, action: "existing" });
