@@ -160,7 +160,7 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
   life.own(() => timers.forEach(clearInterval));
 
   /** Loads the photos of these people anew. */
-  function renew(people: ReadonlySet<string>): void {
+  function reloadPhotos(people: ReadonlySet<string>): void {
     for (const peer of people) {
       known.delete(peer);
       photoless.delete(peer);
@@ -184,7 +184,7 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
   life.listen(window, "storage", startAfresh);
   // no row of the chat list tells of the reader's own photo
   life.listen(window, "quilba-own-profile-updated", ({ detail }: WindowEventMap["quilba-own-profile-updated"]) => {
-    if (detail.kind === "avatar") renew(new Set([detail.owner]));
+    if (detail.kind === "avatar") reloadPhotos(new Set([detail.owner]));
   });
   life.listen(window, "pagehide", () => {
     isLeft = true;
@@ -217,7 +217,7 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
         if (revisions.size <= mostPeers) break;
         revisions.delete(peer);
       }
-      renew(changed);
+      reloadPhotos(changed);
     },
 
     destroy(): void {

@@ -53,12 +53,12 @@ async function start(page: BeautyPage): Promise<() => Promise<void>> {
   }
 
   const readScreen: Api = async (wanted, _, account, options) => {
-    const read = (path: string) => api(`beauty-business/${path}`, undefined, account, options);
+    const readPart = (path: string) => api(`beauty-business/${path}`, undefined, account, options);
     if (wanted) {
-      const details = await read(`details?${new URLSearchParams({ business: wanted })}`);
+      const details = await readPart(`details?${new URLSearchParams({ business: wanted })}`);
       return { place: wanted, markup: organisation(readDetails(wanted, details)) };
     }
-    const [organisations, invitations] = await Promise.all([read("list"), read("invitations")]);
+    const [organisations, invitations] = await Promise.all([readPart("list"), readPart("invitations")]);
     return { place: wanted, markup: overview(readOrganisations(organisations), readOrganisations(invitations)) };
   };
   const screens = page.list<Screen>({

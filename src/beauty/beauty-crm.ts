@@ -176,14 +176,14 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
   const readPlace: Api = async (path, _, account, options) => {
     const place: CrmPlace = JSON.parse(path);
     const { business, branch, month } = place;
-    const read = (path: string, query: Record<string, string>) =>
+    const readReply = (path: string, query: Record<string, string>) =>
       api(`${path}?${new URLSearchParams(query)}`, undefined, account, options);
     const [details, state, loyalty, materials, documents] = await Promise.all([
-      read("beauty-business/details", { business }),
-      read("beauty-crm/state", { business, branch, month }),
-      read("beauty-crm/loyalty", { business }),
-      read("beauty-crm/materials", { business, branch }),
-      read("beauty-crm/documents", { business, branch }),
+      readReply("beauty-business/details", { business }),
+      readReply("beauty-crm/state", { business, branch, month }),
+      readReply("beauty-crm/loyalty", { business }),
+      readReply("beauty-crm/materials", { business, branch }),
+      readReply("beauty-crm/documents", { business, branch }),
     ]);
     return { place, details: detailsOf(details), state: stateOf(state), loyalty, materials, documents };
   };
@@ -234,7 +234,7 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
       if (wanted !== chosen) return;
       if (!view.place.business) {
         showPlace();
-        showListFailure(content, error, () => guarded(reload));
+        showListFailure(content, error, () => guarded(reloadPage));
         return;
       }
       chosen = view.place;
@@ -275,7 +275,7 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
   const isOtherDay = () => view.place.business !== "" && localDay() !== drawnOn;
   const isOtherMonth = () => isThisMonth && chosen.month !== thisMonth();
 
-  async function reload(): Promise<void> {
+  async function reloadPage(): Promise<void> {
     if (isOtherDay()) drawSection();
     if (isOtherMonth()) chosen = { ...chosen, month: thisMonth() };
     await organisationList.refresh();
@@ -342,22 +342,22 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
   });
 
   setInterval(() => {
-    if (isOtherDay() || isOtherMonth()) reload().catch(unheard);
+    if (isOtherDay() || isOtherMonth()) reloadPage().catch(unheard);
   }, dateCheckMs);
 
   showPlace();
   page.status("Загружаем…");
-  await reload().then(
+  await reloadPage().then(
     () => {
       page.status("");
       showToday();
     },
     (error: unknown) => {
       page.status("");
-      showListFailure(content, error, () => guarded(reload));
+      showListFailure(content, error, () => guarded(reloadPage));
     },
   );
-  return reload;
+  return reloadPage;
 }
 
 startBeautyPage({ back: "/app#more", start });

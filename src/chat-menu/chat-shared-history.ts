@@ -23,7 +23,7 @@ const frame = html`<p class="count" role="status">Загружаем истор�
   <div class="chat-archive"><div></div><p class="hint" hidden>Нет совпадений в загруженной истории</p><button class="secondary" type="button" hidden>Показать ещё</button><button class="secondary" type="button" hidden>Загрузить следующую часть истории</button></div>`;
 
 /** Joins the history that was read before with the part that follows it. */
-function join(before: HistoryCollection, next: HistoryCollection): HistoryCollection {
+function joinHistories(before: HistoryCollection, next: HistoryCollection): HistoryCollection {
   const known = new Set(before.messages.map(({ id }) => id));
   return {
     ...next,
@@ -120,7 +120,7 @@ export async function chatSharedHistory(app: App, thread: OpenThread): Promise<v
     const next = await collect(pagesAtOnce, nextCursor);
     if (!isCurrent()) return;
     if (next.pages > 0) followed.add(nextCursor);
-    showHistory(join(history, next));
+    showHistory(joinHistories(history, next));
     further.disabled = false;
     further.textContent = "Загрузить следующую часть истории";
   };

@@ -46,7 +46,7 @@ export function createChatList(options: ChatListOptions) {
   const { state } = app;
   const updateUnreadBadge = options.updateUnreadBadge ?? createUnreadBadge({ getOwner: app.getOwner, getMissedCalls });
   const rows = createInboxRows(app);
-  const invitations = createGroupInvitations(app, reload);
+  const invitations = createGroupInvitations(app, reloadRows);
   const showWaitingChats = createWaitingChats(options);
   const menu = createInboxMenu({ app, openChat, changeRow });
   const search = createInboxSearchField({ ...options, drawRows });
@@ -113,7 +113,7 @@ export function createChatList(options: ChatListOptions) {
     search.enter();
   }
 
-  async function reload(): Promise<void> {
+  async function reloadRows(): Promise<void> {
     if ((await rows.load()) && state.route === "chats") renderChatList();
   }
 
@@ -137,7 +137,7 @@ export function createChatList(options: ChatListOptions) {
     // a new account begins with its profile
     if (state.me?.profile) void offerMediaPermissions();
     // the list is there already: a failure of its refresh is the next poll's business
-    if (isKnown) reload().catch(unheard);
+    if (isKnown) reloadRows().catch(unheard);
     if (state.chat) await openChat(state.chat);
   }
 

@@ -143,20 +143,20 @@ export async function showInboxCatalogEntry(options: CatalogEntryOptions): Promi
   const submit = form.querySelector("[type=submit]") as HTMLButtonElement;
   const isShown = () => isCurrent() && dialog.open && section.isConnected;
 
-  function close(): boolean {
+  function closeEntry(): boolean {
     if (!isShown()) return false;
     dialog.close();
     return true;
   }
 
-  async function join(note: unknown): Promise<void> {
+  async function sendRequest(note: unknown): Promise<void> {
     const reply = await api("groups/join", { group: id, note });
     if (!isShown()) return;
     const joined = isRecord(reply) && reply.ok === true && memberships.find((one) => one === reply.membership);
     if (joined !== "accepted" && joined !== "pending")
       throw new Error("Сервер не подтвердил вступление. Проверьте состояние перед повтором.");
     onMembership(joined);
-    if (joined === "accepted") await onAccepted(close);
+    if (joined === "accepted") await onAccepted(closeEntry);
     else form?.replaceWith(elementOf(pending));
   }
 
@@ -167,7 +167,7 @@ export async function showInboxCatalogEntry(options: CatalogEntryOptions): Promi
     status.className = "form-error";
     status.textContent = "Отправляем…";
     try {
-      await join(new FormData(form).get("note"));
+      await sendRequest(new FormData(form).get("note"));
     } catch (error) {
       if (!isShown()) return;
       status.className = "form-error error";

@@ -125,8 +125,8 @@ export function createInboxSearch({ app, main, openChat, needProfile, drawRows, 
     const shown = current();
     const rows = shown ? [statusText(shown), ...shown.hits.slice(0, hitLimit)] : [];
     const keyOf = (row: string | InboxHistoryHit) => (typeof row === "string" ? "status" : row.messageId);
-    const draw = (row: string | InboxHistoryHit) => (typeof row === "string" ? statusLine(row) : hitRow(row));
-    patchList(section, rows, "data-reply-jump", keyOf, draw, sameData);
+    const drawRow = (row: string | InboxHistoryHit) => (typeof row === "string" ? statusLine(row) : hitRow(row));
+    patchList(section, rows, "data-reply-jump", keyOf, drawRow, sameData);
   }
 
   function drawFurther({ target }: Event): void {
@@ -147,20 +147,20 @@ export function createInboxSearch({ app, main, openChat, needProfile, drawRows, 
     const isCurrent = () => own.isCurrent() && field?.checkVisibility() === true;
     if (!isCurrent()) return;
     drawRows();
-    const read = (path: string) => app.api(path, undefined, owner, { serverFirst: true });
-    const update = (change: Partial<InboxSearchState>) => {
+    const readFromServer = (path: string) => app.api(path, undefined, owner, { serverFirst: true });
+    const updateSearch = (change: Partial<InboxSearchState>) => {
       if (!isCurrent() || !search) return;
       search = { ...search, ...change };
       drawRows();
     };
 
     async function searchCatalog(): Promise<void> {
-      const catalog = await loadInboxCatalog(query, read, isCurrent);
-      if (catalog) update({ catalog, catalogSearching: false });
+      const catalog = await loadInboxCatalog(query, readFromServer, isCurrent);
+      if (catalog) updateSearch({ catalog, catalogSearching: false });
     }
     async function searchPeople(): Promise<void> {
-      const reply = await read(`people?${new URLSearchParams({ q: query })}`);
-      update({ people: readNames(reply).filter(({ id }) => id !== owner) });
+      const reply = await readFromServer(`people?${new URLSearchParams({ q: query })}`);
+      updateSearch({ people: readNames(reply).filter(({ id }) => id !== owner) });
     }
     let isDue = false;
     let pauseBefore = 0;
@@ -182,18 +182,18 @@ export function createInboxSearch({ app, main, openChat, needProfile, drawRows, 
         readPrepared,
         chats: [...state.chats],
         query,
-        read,
+        read: readFromServer,
         isCurrent,
         histories: histories.read,
         onProgress: (_, found) => showHits(found),
       });
       // without a connection there may be newer messages than all that was read
-      if (result) update({ hits: result.hits, complete: result.complete && !isPageOffline(), searching: false });
+      if (result) updateSearch({ hits: result.hits, complete: result.complete && !isPageOffline(), searching: false });
     }
 
-    searchCatalog().catch(() => update({ catalogSearching: false, catalogError: true }));
+    searchCatalog().catch(() => updateSearch({ catalogSearching: false, catalogError: true }));
     searchPeople().catch(unheard);
-    searchMessages().catch((error: unknown) => update({ searching: false, error: messageOf(error) }));
+    searchMessages().catch((error: unknown) => updateSearch({ searching: false, error: messageOf(error) }));
   }
 
   function findRows({ rows, filter }: SearchedList, { query, people, catalog }: InboxSearchState) {

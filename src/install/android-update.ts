@@ -95,7 +95,7 @@ export async function prepareAndroidUpdate(options: UpdatePageOptions = {}): Pro
     return;
   }
 
-  async function renew(release: MobileRelease): Promise<void> {
+  async function offerNewer(release: MobileRelease): Promise<void> {
     const next = await readRelease().catch(orElse(null));
     if (next && !isSamePackage(next, release)) await prepareAndroidUpdate(options);
   }
@@ -151,7 +151,7 @@ export async function prepareAndroidUpdate(options: UpdatePageOptions = {}): Pro
       device,
       storage: options.storage,
       isWantedAtOnce: new URLSearchParams(address.search).get("start") === "1",
-      renew: () => void renew(release),
+      renew: () => void offerNewer(release),
     });
   }
 

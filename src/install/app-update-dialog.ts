@@ -176,7 +176,7 @@ export function showAppUpdateDialog(
   const life = createLifetime();
   dialog.addEventListener("close", life.end);
   /** The package may have failed because the server has another one by now. */
-  async function renew(): Promise<void> {
+  async function offerNewer(): Promise<void> {
     const next = await readOfferedRelease().catch(orElse(null));
     const isOffer = isPackagePath(next?.url) && isSha256(next.sha256);
     if (!isOffer || isSamePackage(next, wanted) || life.ended || action.ariaDisabled === "true") return;
@@ -192,7 +192,7 @@ export function showAppUpdateDialog(
     else if (phase === "verified") drawOffer();
     else if (phase === "failed") {
       explain("Не удалось проверить пакет. Повторите попытку.");
-      void renew();
+      void offerNewer();
     } else if (confirmedByAndroid.has(phase))
       explain("Продолжите в системном окне Android. Установка требует вашего подтверждения.");
     else return;

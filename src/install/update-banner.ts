@@ -29,7 +29,7 @@ export interface UpdateBanner {
   destroy(): void;
 }
 
-/** The phases during which the button is disabled. `recover` ends one whose end the shell never reports. */
+/** The phases during which the button is disabled. `endLostWork` ends one whose end the shell never reports. */
 const working = new Map<unknown, string>([
   ["downloading", "Загружаем и проверяем обновление Android…"],
   ["installing", "Android устанавливает обновление…"],
@@ -146,7 +146,7 @@ export function installUpdateBanner({
     }
   }
 
-  function recover(): void {
+  function endLostWork(): void {
     if (life.ended || page.hidden || workingSince === 0 || Date.now() - workingSince < patienceMs) return;
     endWork();
     const build = readInstalled();
@@ -173,14 +173,14 @@ export function installUpdateBanner({
     phase = next;
     if (working.has(next)) {
       workingSince = Date.now();
-      patience = setTimeout(recover, patienceMs);
+      patience = setTimeout(endLostWork, patienceMs);
     }
     showCard(text, !working.has(next));
   }
 
   function checkAgain(): void {
     if (page.hidden) return;
-    recover();
+    endLostWork();
     void check();
   }
 

@@ -147,7 +147,7 @@ export function mountBeautyMarket({
       button.ariaPressed = String(button.dataset.group === group);
   }
 
-  function step(by: number): void {
+  function turnBy(by: number): void {
     index = (index + by + featured.length) % (featured.length || 1);
     renderBanner();
   }
@@ -173,14 +173,14 @@ export function mountBeautyMarket({
     if (!button) return;
     const { quote, step: by, group: chosen } = button.dataset;
     if (quote !== undefined) void offerQuote(button);
-    if (by) step(Number(by));
+    if (by) turnBy(Number(by));
     if (chosen) {
       group = groups.find(([id]) => id === chosen)?.[0] ?? "all";
       renderProducts();
     }
   });
 
-  const timer = setInterval(() => document.hidden || step(featured.length > 1 ? 1 : 0), turnMs);
+  const timer = setInterval(() => document.hidden || turnBy(featured.length > 1 ? 1 : 0), turnMs);
   life.own(() => clearInterval(timer));
   renderBanner();
   renderProducts();

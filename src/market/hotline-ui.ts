@@ -127,8 +127,8 @@ export function showHotlineTerms(): HTMLDialogElement {
 
 /** Shows the hot line on the screen of the market. */
 export async function openHotline({ api, press, notice }: App, root: HTMLElement, life: Lifetime): Promise<void> {
-  const open = (listing: string) => press({ listing }).catch((error: unknown) => notice(messageOf(error)));
-  const banner = mountHotline({ root, open, offer: showHotlineTerms });
+  const openListing = (listing: string) => press({ listing }).catch((error: unknown) => notice(messageOf(error)));
+  const banner = mountHotline({ root, open: openListing, offer: showHotlineTerms });
   life.own(banner.dispose);
   // without an answer the line offers its place
   banner.update(await api("listings/hotline").catch(orElse([])));

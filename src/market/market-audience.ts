@@ -77,11 +77,11 @@ export const checkedAudiences = (form: HTMLFormElement): string[] =>
 /** Keeps the number of ticked boxes in the summary. Answers with a function that counts again after a script has ticked. */
 export function bindAudienceFields(form: HTMLFormElement): () => void {
   const line = form.querySelector("[data-audience-count]");
-  const update = () => {
+  const countTicked = () => {
     const text = summary(checkedAudiences(form).length);
     if (line && line.textContent !== text) line.textContent = text;
   };
-  form.addEventListener("change", update);
-  update();
-  return update;
+  form.addEventListener("change", countTicked);
+  countTicked();
+  return countTicked;
 }
