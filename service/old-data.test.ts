@@ -39,9 +39,9 @@ function schemaOf({ service }: typeof world): Record<string, string[]> {
       return [
         name,
         text
-          .slice(text.indexOf("(") + 1)
+          .slice(text.indexOf("(") + 1, text.lastIndexOf(")"))
           .split(outside)
-          .map((part) => part.replace(/\) ?$/, "").trim())
+          .map((part) => part.trim())
           .sort(),
       ];
     }),

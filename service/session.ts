@@ -26,6 +26,8 @@ export const tables = `
     created integer not null,
     nickname text unique,
     phone_visibility text not null default 'none',
+    -- when the owner began to show the number
+    phone_chosen integer not null default 0,
     account_type text not null default 'personal',
     caption text not null default '',
     birth text not null default '',

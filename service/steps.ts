@@ -24,4 +24,22 @@ export const steps: readonly string[] = [
    insert or ignore into unused_files
      select json_extract(reply, '$.id') from calls_done join messages on messages.id = key where call = 'upload'
      union select id from stages where state = 'published';`,
+  // numbers that were confirmed before count for the PINs of today
+  `create table if not exists dating_profiles (
+     account text primary key references accounts (id) on delete cascade,
+     id text not null,
+     name text not null default '',
+     about text not null default '',
+     country text not null default '',
+     city text not null default '',
+     is_chosen integer not null default 0,
+     salt blob,
+     hash blob,
+     wrong integer not null default 0,
+     locked_until integer not null default 0
+   ) without rowid;
+   alter table dating_profiles add column pin_set integer not null default 0;
+   update dating_profiles set pin_set = 1000 * strftime('%s', 'now');
+   alter table accounts add column phone_chosen integer not null default 0;
+   alter table sign_ins add column sender text not null default '';`,
 ];

@@ -170,6 +170,30 @@ test.each([
   expect((await boris.get(`/api/peer-contact?peer=${anna.account}`)).body.phone).toBe(phone);
 });
 
+test("a second number isn't shown until its owner hides the first and shows one anew", async () => {
+  const add = (contact: string) => {
+    world.clock.now += 1;
+    world.service.run("insert into logins values (?, ?, ?)", contact, anna.account, world.clock.now);
+  };
+  const show = (phone_visibility: string) => anna.post("/api/public-identity", { nickname: "anna", phone_visibility });
+  const shown = async () => {
+    const { phone } = (await anna.get("/api/public-identity")).body;
+    expect((await boris.get(`/api/peer-contact?peer=${anna.account}`)).body.phone).toBe(phone);
+    return phone;
+  };
+  await show("all");
+  add("+79000000001");
+  add("+79000000002");
+  expect(await shown()).toBe("+79000000001");
+  await show("all");
+  expect(await shown()).toBe("+79000000001");
+  await show("none");
+  expect((await anna.get("/api/public-identity")).body.phone).toBe("+79000000002");
+  await show("all");
+  add("+79000000003");
+  expect(await shown()).toBe("+79000000002");
+});
+
 test("details change one by one; a caption is counted in signs as people see them", async () => {
   const save = async (body: unknown) => (await anna.post("/api/account-details", body)).status;
   expect(await save({ caption: "👨‍👩‍👧‍👦".repeat(50), accountType: "personal" })).toBe(200);

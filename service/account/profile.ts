@@ -103,8 +103,10 @@ export function routes(app: Hono<Env>, service: Service): void {
     const nickname = readNickname(service, body.nickname, context.var.account);
     const visibility = choiceOf(body.phone_visibility, visibilities);
     run(
-      "update accounts set nickname = ?, phone_visibility = ? where id = ?",
+      `update accounts set nickname = ?, phone_chosen = iif(phone_visibility = 'none', ?, phone_chosen),
+         phone_visibility = ? where id = ?`,
       nickname,
+      now(),
       visibility,
       context.var.account,
     );

@@ -24,10 +24,15 @@ interface Row {
   media_mime: string | null;
 }
 
-/** SQL: the confirmed number of a person, the newest one if there are several. */
+/**
+ * SQL: the number that a person shows. It stays the same when he adds another one to sign in with, until he hides it
+ * and shows the newest.
+ */
 export const phoneOf = (person: string) => `
   coalesce((select contact from logins where account = ${person}.id and contact like '+%'
-    order by confirmed desc limit 1), '')`;
+    order by ${person}.phone_visibility <> 'none' and confirmed > ${person}.phone_chosen,
+      case when ${person}.phone_visibility = 'none' or confirmed <= ${person}.phone_chosen then -confirmed
+        else confirmed end limit 1), '')`;
 
 /** SQL: the number of a person, if the reader may see it. */
 export const visiblePhone = (person: string) => `

@@ -1,11 +1,10 @@
 import { randomBytes, randomInt, timingSafeEqual } from "node:crypto";
 import type { Hono } from "hono";
 import { choiceOf, readBody, textOf } from "../body";
-import { phoneOf } from "../chats/inbox";
 import { pause, Refusal } from "../refusal";
 import type { Service } from "../service";
 import { type Env, hashOf } from "../session";
-import { isRightPin, pauseAfter, sealPin, tooManyTries } from "../sign-in/pin-codes";
+import { inTurn, isRightPin, needPinText, pauseAfter, sealPin, tooManyTries } from "../sign-in/pin-codes";
 import { needAdult, needProfile, setPin } from "./dating";
 
 /** Resets a forgotten PIN of the dating section with a code that is sent to the owner's confirmed phone. */
@@ -38,8 +37,20 @@ const maskOf = (phone: string) => phone && `${phone.slice(0, 2)} •••••
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, run, now, deliver } = service;
 
+  /**
+   * The owner's first number. One that was confirmed after the PIN was set proves nothing: whoever holds the unlocked
+   * phone can add his own.
+   */
   const readPhone = (account: string) =>
-    one<{ phone: string }>(`select ${phoneOf("accounts")} as phone from accounts where id = ?`, account)?.phone ?? "";
+    one<{ phone: string }>(
+      `select contact as phone from logins left join dating_profiles using (account)
+       where account = ? and contact like '+%' and (hash is null or confirmed <= pin_set) order by confirmed limit 1`,
+      account,
+    )?.phone ?? "";
+  /** Whether the account has a number, but none that can receive a code. */
+  const hasLatePhone = (account: string) =>
+    readPhone(account) === "" &&
+    one("select 1 from logins where account = ? and contact like '+%'", account) !== undefined;
   const readReset = (account: string) => one<Reset>("select * from dating_pin_resets where account = ?", account);
 
   function needPin(account: string) {
@@ -51,6 +62,7 @@ export function routes(app: Hono<Env>, service: Service): void {
   function request(account: string) {
     needPin(account);
     const phone = readPhone(account);
+    if (hasLatePhone(account)) throw new Refusal(403, "Номер подтверждён позже, чем установлен PIN.");
     if (!phone) throw new Refusal(403, "Сначала подтвердите свой номер телефона.");
     const last = readReset(account);
     const pausedMs = (last?.paused_until ?? 0) - now();
@@ -76,8 +88,8 @@ export function routes(app: Hono<Env>, service: Service): void {
     return { challenge, maskedPhone: maskOf(phone) };
   }
 
-  function reset(account: string, body: Record<string, unknown>) {
-    const pin = sealPin(body.new_pin);
+  async function reset(account: string, body: Record<string, unknown>) {
+    const pin = needPinText(body.new_pin);
     const row = readReset(account);
     const lost = new Refusal(400, "Код истёк. Запросите новый.");
     if (!row || row.challenge !== body.challenge || row.created + codeLifeMs < now()) throw lost;
@@ -91,10 +103,10 @@ export function routes(app: Hono<Env>, service: Service): void {
     const old = needPin(account);
     if (row.is_used) {
       // the answer was lost, and the same form is sent again
-      if (isRightPin(old, body.new_pin)) return { ok: true };
+      if (await isRightPin(old, pin)) return { ok: true };
       throw lost;
     }
-    setPin(service, account, pin);
+    setPin(service, account, await sealPin(pin));
     run("update dating_pin_resets set is_used = 1, wrong = 0, paused_until = 0 where account = ?", account);
     return { ok: true };
   }
@@ -103,7 +115,12 @@ export function routes(app: Hono<Env>, service: Service): void {
     const { account } = context.var;
     needAdult(service, account);
     const phone = readPhone(account);
-    return context.json({ enabled: true, hasPhone: phone !== "", maskedPhone: maskOf(phone) });
+    return context.json({
+      enabled: true,
+      hasPhone: phone !== "",
+      ...(hasLatePhone(account) && { hasLatePhone: true }),
+      maskedPhone: maskOf(phone),
+    });
   });
 
   app.post("/api/dating-pin-reset", async (context) => {
@@ -111,6 +128,8 @@ export function routes(app: Hono<Env>, service: Service): void {
     const body = await readBody(context);
     const action = choiceOf(body.action, ["request", "reset"]);
     needAdult(service, account);
-    return context.json(action === "request" ? request(account) : reset(account, body));
+    return context.json(
+      await inTurn(account, async () => (action === "request" ? request(account) : reset(account, body))),
+    );
   });
 }

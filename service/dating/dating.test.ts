@@ -114,3 +114,28 @@ test("a code lives for 5 minutes, and a new one gives no new tries", async () =>
   expect((await reset({ action: "reset", challenge, code: world.codeFor(phone), new_pin: "4321" })).status).toBe(429);
   expect((await dating("open", { pin: "1234" })).status).toBe(200);
 });
+
+test("a code goes only to a number that was confirmed before the PIN was set", async () => {
+  const add = (contact: string) =>
+    world.service.run("insert into logins values (?, ?, ?)", contact, anna.account, world.clock.now);
+  await dating("setup", { adult: true, pin: "1234" });
+  world.clock.now += 1;
+  add("+79990000001");
+  expect((await anna.get("/api/dating-pin-reset")).body).toMatchObject({ hasPhone: false, hasLatePhone: true });
+  expect((await reset({ action: "request" })).status).toBe(403);
+
+  await dating("disable-pin", { pin: "1234" });
+  await dating("setup", { adult: true, pin: "1234" });
+  world.clock.now += 1;
+  add("+79990000002");
+  expect((await reset({ action: "request" })).body.maskedPhone).toBe("+7 ••••• 01");
+  expect(world.codeFor("+79990000002")).toBe("");
+});
+
+test("right PINs at the same moment all count as right, and wrong ones as one try each", async () => {
+  await dating("setup", { adult: true, pin: "1234" });
+  const together = async (pin: string) =>
+    (await Promise.all(Array.from({ length: 8 }, () => dating("open", { pin })))).map(({ status }) => status);
+  expect(await together("1234")).toEqual(Array(8).fill(200));
+  expect(await together("0000")).toEqual([403, 403, 403, 403, 429, 429, 429, 429]);
+});

@@ -5,7 +5,7 @@ import { choiceOf, readBody, textOf } from "../body";
 import { Refusal } from "../refusal";
 import type { Service } from "../service";
 import type { Env } from "../session";
-import { isRightPin, type SealedPin, sealPin } from "../sign-in/pin-codes";
+import { inTurn, isRightPin, needPinText, type SealedPin, sealPin } from "../sign-in/pin-codes";
 
 /**
  * The separate profile for the dating section: one for each account, protected by its own PIN, and not shown to
@@ -25,7 +25,9 @@ export const tables = `
     salt blob,
     hash blob,
     wrong integer not null default 0,
-    locked_until integer not null default 0
+    locked_until integer not null default 0,
+    -- when the PIN was set
+    pin_set integer not null default 0
   ) without rowid;`;
 
 interface Profile extends SealedPin {
@@ -37,6 +39,7 @@ interface Profile extends SealedPin {
   is_chosen: number;
   wrong: number;
   locked_until: number;
+  pin_set: number;
 }
 
 const mostTries = 5;
@@ -61,11 +64,13 @@ export function needProfile(service: Service, account: string) {
 const hasPin = (profile: { hash: Buffer | null }): profile is SealedPin => profile.hash !== null;
 
 /** Sets the PIN, and also ends a lock after wrong tries. */
-export function setPin({ run }: Service, account: string, { salt, hash }: SealedPin): void {
+export function setPin({ run, now }: Service, account: string, { salt, hash }: SealedPin): void {
   run(
-    "update dating_profiles set is_chosen = 1, salt = ?, hash = ?, wrong = 0, locked_until = 0 where account = ?",
+    `update dating_profiles set is_chosen = 1, salt = ?, hash = ?, pin_set = ?, wrong = 0, locked_until = 0
+     where account = ?`,
     salt,
     hash,
+    now(),
     account,
   );
 }
@@ -78,7 +83,7 @@ const locked = (ms: number) =>
 const closed = () => new Refusal(403, "Раздел закрыт PIN. Откройте его заново.");
 
 /** Fails unless the PIN is correct or there is none. */
-function checkPin(service: Service, account: string, pin: unknown): void {
+async function checkPin(service: Service, account: string, pin: unknown): Promise<void> {
   const { run, now } = service;
   const profile = needProfile(service, account);
   if (!hasPin(profile)) return;
@@ -86,18 +91,17 @@ function checkPin(service: Service, account: string, pin: unknown): void {
   if (!pin) throw closed();
   const { wrong, locked_until } = profile;
   if (locked_until > now()) throw locked(locked_until - now());
-  if (isRightPin(profile, pin)) {
-    if (wrong > 0) run("update dating_profiles set wrong = 0, locked_until = 0 where account = ?", account);
-    return;
-  }
+  const text = needPinText(pin);
   const isLast = wrong + 1 >= mostTries;
+  // counted before the check, so that no try is free when the service ends meanwhile
   run(
     "update dating_profiles set wrong = ?, locked_until = ? where account = ?",
     isLast ? 0 : wrong + 1,
     isLast ? now() + lockMs : 0,
     account,
   );
-  throw isLast ? locked(lockMs) : new Refusal(403, "Неверный PIN.");
+  if (!(await isRightPin(profile, text))) throw isLast ? locked(lockMs) : new Refusal(403, "Неверный PIN.");
+  run("update dating_profiles set wrong = 0, locked_until = 0 where account = ?", account);
 }
 
 function readFields(body: Record<string, unknown>) {
@@ -105,7 +109,7 @@ function readFields(body: Record<string, unknown>) {
   return { name: field("name"), about: field("about"), country: field("country"), city: field("city") };
 }
 
-type Action = (service: Service, account: string, body: Record<string, unknown>) => object;
+type Action = (service: Service, account: string, body: Record<string, unknown>) => object | Promise<object>;
 
 const done = { ok: true };
 
@@ -127,15 +131,15 @@ const actions = {
     return done;
   },
 
-  open(service, account, { pin }) {
-    checkPin(service, account, pin);
+  async open(service, account, { pin }) {
+    await checkPin(service, account, pin);
     const { name, about, country, city } = needProfile(service, account);
     return { name, about, country, city };
   },
 
-  save(service, account, body) {
+  async save(service, account, body) {
     const fields = readFields(body);
-    checkPin(service, account, body.pin);
+    await checkPin(service, account, body.pin);
     service.run(
       "update dating_profiles set name = @name, about = @about, country = @country, city = @city where account = @account",
       { ...fields, account },
@@ -143,11 +147,11 @@ const actions = {
     return done;
   },
 
-  setup(service, account, { pin, adult }) {
+  async setup(service, account, { pin, adult }) {
     needAge(adult);
-    const sealed = sealPin(pin);
+    const sealed = await sealPin(pin);
     // the first answer was lost, or another device has set a PIN: then this one has to be the same
-    if (hasPin(needProfile(service, account))) checkPin(service, account, pin);
+    if (hasPin(needProfile(service, account))) await checkPin(service, account, pin);
     else setPin(service, account, sealed);
     return done;
   },
@@ -159,15 +163,15 @@ const actions = {
     return done;
   },
 
-  "disable-pin"(service, account, { pin }) {
-    checkPin(service, account, pin);
+  async "disable-pin"(service, account, { pin }) {
+    await checkPin(service, account, pin);
     service.run("update dating_profiles set is_chosen = 1, salt = null, hash = null where account = ?", account);
     return done;
   },
 
-  delete(service, account, { pin }) {
+  async delete(service, account, { pin }) {
     if (!findProfile(service, account)) return done;
-    checkPin(service, account, pin);
+    await checkPin(service, account, pin);
     service.run("delete from dating_profiles where account = ?", account);
     return done;
   },
@@ -181,6 +185,6 @@ export function routes(app: Hono<Env>, service: Service): void {
     const body = await readBody(context);
     const action: Action = actions[choiceOf(body.action, names)];
     needAdult(service, account);
-    return context.json(action(service, account, body));
+    return context.json(await inTurn(account, async () => action(service, account, body)));
   });
 }

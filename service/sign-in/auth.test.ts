@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { runHourly } from "../server";
 import { openTestService, type TestBrowser } from "../test-service";
 
 const consents = { version: "2026-10-13.2", terms: true, personalData: true };
@@ -104,6 +105,39 @@ test("a contact gets one code a minute, whoever asks", async () => {
   expect(asked.body.expires - asked.body.issuedAt).toBe(300_000);
   world.clock.now += 44_500;
   expect((await world.browser().post("/auth/request", body)).status).toBe(200);
+});
+
+test("a stranger who asks for codes doesn't keep out a browser that the account knows", async () => {
+  const world = openTestService();
+  const owner = world.browser();
+  const contact = "anya@mail.example";
+  await confirm(world, owner, contact);
+  world.clock.now += minute;
+  const body = { channel: "email", contact, purpose: "login", consents };
+  expect((await world.browser().post("/auth/request", body)).status).toBe(200);
+  expect((await owner.post("/auth/request", body)).status).toBe(200);
+  expect((await owner.post("/auth/request", body)).status).toBe(429);
+  expect((await world.browser().post("/auth/request", body)).status).toBe(429);
+});
+
+test("a sender gets 60 codes in ten minutes, and leaves nothing behind", async () => {
+  const world = openTestService();
+  const member = world.person("Анна");
+  const ask = async (number: number, sender: string) => {
+    const body = { channel: "email", contact: `a${number}@mail.example`, purpose: "login", consents };
+    return (await world.browser().post("/auth/request", body, { "x-forwarded-for": `10.0.0.1, ${sender}` })).status;
+  };
+  for (let number = 0; number < 60; number += 1) expect(await ask(number, "192.0.2.1")).toBe(200);
+  expect(await ask(60, "192.0.2.1")).toBe(429);
+  expect(world.codeFor("a60@mail.example")).toBe("");
+  expect(await ask(60, "192.0.2.2")).toBe(200);
+  world.clock.now += 10 * minute;
+  expect(await ask(61, "192.0.2.1")).toBe(200);
+
+  world.clock.now += 60 * minute;
+  runHourly(world.service);
+  expect(world.service.all("select hash from browsers")).toHaveLength(1);
+  expect((await member.get("/api/me")).status).toBe(200);
 });
 
 test("the number of a call is four digits, and five guesses a day are all that a contact has", async () => {
@@ -228,6 +262,24 @@ test("a PIN stands behind every road, and its wrong tries count for the account"
   expect((await owner.post("/auth/pin", { account, currentPin: "2468", newPin: null })).status).toBe(200);
   expect((await late.post("/auth/pin-verify", { pinTicket: ticket, pin: "0000" })).status).toBe(400);
   expect((await late.get("/api/me")).status).toBe(401);
+});
+
+test("whoever sends many right PINs holds up nobody else, and none of them counts as wrong", async () => {
+  const world = openTestService();
+  const [anna, boris] = [world.person("Анна"), world.person("Борис")];
+  await anna.post("/auth/pin", { account: anna.account, currentPin: "", newPin: "2468" });
+  const answered: string[] = [];
+  const change = { account: anna.account, currentPin: "2468", newPin: "2468" };
+  const changes = Array.from({ length: 8 }, async () => {
+    const { status } = await anna.post("/auth/pin", change);
+    answered.push(`Anna ${status}`);
+  });
+  const reads = Array.from({ length: 3 }, async () => {
+    await boris.get("/api/me");
+    answered.push("Boris");
+  });
+  await Promise.all([...changes, ...reads]);
+  expect(answered).toEqual([...Array(3).fill("Boris"), ...Array(8).fill("Anna 200")]);
 });
 
 test("a confirmed reserve e-mail recovers the account and ends its other sessions", async () => {

@@ -18,7 +18,7 @@ import {
 } from "../session";
 import { channelOf, countEvent } from "../statistics/event-counts";
 import { awaitNewcomer, greetNewcomer } from "../statistics/statistics";
-import { checkPin, hasPin, pauseAfter, tooManyTries } from "./pin-codes";
+import { checkPin, hasPin, inTurn, pauseAfter, tooManyTries } from "./pin-codes";
 import { endOtherSessions } from "./signed-in";
 
 /**
@@ -53,9 +53,11 @@ export const tables = `
     is_new integer not null default 0,
     is_done integer not null default 0,
     created integer not null,
-    expires integer not null
+    expires integer not null,
+    sender text not null default ''
   );
   create index if not exists sign_ins_contact on sign_ins (contact, created);
+  create index if not exists sign_ins_sender on sign_ins (sender, created);
   create table if not exists wrong_call_codes (contact text not null, at integer not null);
   create index if not exists wrong_call_codes_contact on wrong_call_codes (contact, at);`;
 
@@ -88,6 +90,19 @@ const dayMs = 86_400_000;
  * to sign in aren't affected.
  */
 const callTriesADay = 5;
+
+/**
+ * How many codes a sender can request within ten minutes. Many people can share one address, so this is far more than
+ * one person needs.
+ */
+const codesForSender = 60;
+const senderPauseMs = 600_000;
+
+/**
+ * The address that has sent a request. The service listens on its own machine only: others come through a proxy, which
+ * adds their address at the end of this header.
+ */
+const senderOf = ({ req }: Context): string => req.header("x-forwarded-for")?.split(",").at(-1)?.trim() ?? "";
 
 const isPhone = (contact: string) => contact.startsWith("+");
 const lost = () => new Refusal(400, "Код истёк. Запросите новый.");
@@ -126,6 +141,20 @@ export function readNickname({ one }: Service, value: unknown, account: string |
   return nickname;
 }
 
+function removeOld({ run, now }: Service): void {
+  run("delete from sign_ins where expires < ?", now() - codeLifeMs);
+  run("delete from wrong_call_codes where at < ?", now() - dayMs);
+}
+
+/** Also removes the browsers that have only asked for codes. */
+export function hourly(service: Service): void {
+  removeOld(service);
+  service.run(
+    `delete from browsers where hash not in (select browser from sessions union select browser from known_browsers
+       union select browser from sign_ins union select hash from next_browsers union select old from next_browsers)`,
+  );
+}
+
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, run, atomic, now, settings, deliver } = service;
 
@@ -141,6 +170,35 @@ export function routes(app: Hono<Env>, service: Service): void {
       callTriesADay - 1,
     );
     return counted ? counted.at + dayMs - now() : 0;
+  }
+
+  /** How long a sender must wait after many codes to any contacts, in ms. */
+  function senderPause(sender: string): number {
+    const counted = one<{ created: number }>(
+      "select created from sign_ins where sender = ? and created > ? order by created desc limit 1 offset ?",
+      sender,
+      now() - senderPauseMs,
+      codesForSender - 1,
+    );
+    return counted ? counted.created + senderPauseMs - now() : 0;
+  }
+
+  /**
+   * How long to wait for the next code, in ms. A browser that the account knows has a pause of its own: otherwise a
+   * stranger who asks again and again would keep the owner out.
+   */
+  function requestPause(context: Context, contact: string): number {
+    const asked = { contact, browser: readBrowser(service, context) };
+    const isKnown = one(
+      "select 1 from logins join known_browsers using (account) where contact = @contact and browser = @browser",
+      asked,
+    );
+    const last = one<{ created: number | null }>(
+      `select max(created) as created from sign_ins where contact = @contact ${isKnown ? "and browser = @browser" : ""}`,
+      asked,
+    );
+    const waitMs = (last?.created ?? 0) + requestPauseMs - now();
+    return isKnown ? waitMs : Math.max(waitMs, senderPause(senderOf(context)));
   }
 
   function readSignIn(context: Context, id: unknown): SignIn {
@@ -240,16 +298,11 @@ export function routes(app: Hono<Env>, service: Service): void {
     const nickname = isRegistration ? readNickname(service, body.nickname) : null;
 
     const issuedAt = now();
-    const last = one<{ created: number | null }>(
-      "select max(created) as created from sign_ins where contact = ?",
-      contact,
-    );
-    const waitMs = (last?.created ?? 0) + requestPauseMs - issuedAt;
+    const waitMs = requestPause(context, contact);
     if (waitMs > 0) throw pause("Повторный код можно запросить", waitMs);
     const callPauseMs = channel === "call" ? callPause(contact) : 0;
     if (callPauseMs > 0) throw pause("Выберите другой способ. Новый звонок можно запросить", callPauseMs);
-    run("delete from sign_ins where expires < ?", issuedAt - codeLifeMs);
-    run("delete from wrong_call_codes where at < ?", issuedAt - dayMs);
+    removeOld(service);
 
     const id = randomBytes(24).toString("base64url");
     const codeLength = channel === "call" ? 4 : 8;
@@ -258,8 +311,8 @@ export function routes(app: Hono<Env>, service: Service): void {
     // the answer doesn't reveal whether an address can recover an account
     const isSent = purpose !== "recover" || one("select 1 from logins where contact = ?", contact) !== undefined;
     run(
-      `insert into sign_ins (id, browser, channel, contact, purpose, nickname, asker, code, call_phone, created, expires)
-       values (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+      `insert into sign_ins (id, browser, channel, contact, purpose, nickname, asker, code, call_phone, created, expires, sender)
+       values (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
       id,
       browserOf(service, context),
       channel,
@@ -271,6 +324,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       callPhone,
       issuedAt,
       issuedAt + codeLifeMs,
+      senderOf(context),
     );
     const way = channelOf(channel);
     countEvent(service, { kind: "auth_request", channel: way, reason: "accepted" });
@@ -323,11 +377,17 @@ export function routes(app: Hono<Env>, service: Service): void {
 
   app.post("/auth/pin-verify", async (context) => {
     const { pinTicket, pin } = await readBody(context);
-    const row = readSignIn(context, pinTicket);
-    // the ticket is only for accounts with a PIN, which may have been switched off meanwhile
-    if (!row.is_confirmed || !row.opens || !hasPin(service, row.opens)) throw lost();
-    checkPin(service, row.opens, pin);
-    atomic(() => finish(context, row));
+    function readOpened(): SignIn & { opens: string } {
+      const { opens, ...row } = readSignIn(context, pinTicket);
+      // the ticket is only for accounts with a PIN, which may have been switched off meanwhile
+      if (!row.is_confirmed || !opens || !hasPin(service, opens)) throw lost();
+      return { ...row, opens };
+    }
+    const { opens } = readOpened();
+    await inTurn(opens, async () => {
+      await checkPin(service, opens, pin);
+      atomic(() => finish(context, readOpened()));
+    });
     return context.json({ ok: true });
   });
 

@@ -1,4 +1,5 @@
-import { randomBytes, scryptSync, timingSafeEqual } from "node:crypto";
+import { randomBytes, scrypt, timingSafeEqual } from "node:crypto";
+import { promisify } from "node:util";
 import type { Hono } from "hono";
 import { readBody } from "../body";
 import { accountChanged, pause, Refusal } from "../refusal";
@@ -19,19 +20,62 @@ export interface SealedPin {
   hash: Buffer;
 }
 
-const isPin = (value: unknown): value is string => typeof value === "string" && /^\d{4}$/.test(value);
+const derive = promisify<string, Buffer, number, Buffer>(scrypt);
 
-/** What the service stores of a new PIN. */
-export function sealPin(pin: unknown): SealedPin {
-  if (!isPin(pin)) throw new Refusal(400, "PIN должен состоять из четырёх цифр.");
-  const salt = randomBytes(16);
-  return { salt, hash: scryptSync(pin, salt, 32) };
+/** A hash takes a thread for some 50 ms. Files are read by the same four threads, so one of them stays free. */
+let freeThreads = 3;
+const waiting: (() => void)[] = [];
+
+async function hashPin(pin: string, salt: Buffer): Promise<Buffer> {
+  if (freeThreads > 0) freeThreads -= 1;
+  else await new Promise<void>((begin) => waiting.push(begin));
+  try {
+    return await derive(pin, salt, 32);
+  } finally {
+    const next = waiting.shift();
+    if (next) next();
+    else freeThreads += 1;
+  }
 }
 
-/** Whether the PIN is correct. Text that can't be a PIN is refused and doesn't count as a try. */
-export function isRightPin({ salt, hash }: SealedPin, pin: unknown): boolean {
-  if (!isPin(pin)) throw new Refusal(400, "PIN должен состоять из четырёх цифр.");
-  return timingSafeEqual(scryptSync(pin, salt, 32), hash);
+/** Refuses text that can't be a PIN, which doesn't count as a try. */
+export function needPinText(value: unknown): string {
+  if (typeof value === "string" && /^\d{4}$/.test(value)) return value;
+  throw new Refusal(400, "PIN должен состоять из четырёх цифр.");
+}
+
+/** What the service stores of a new PIN. */
+export async function sealPin(pin: unknown): Promise<SealedPin> {
+  const text = needPinText(pin);
+  const salt = randomBytes(16);
+  return { salt, hash: await hashPin(text, salt) };
+}
+
+export async function isRightPin({ salt, hash }: SealedPin, pin: unknown): Promise<boolean> {
+  return timingSafeEqual(await hashPin(needPinText(pin), salt), hash);
+}
+
+/** Ends with the newest request with a PIN of each account. */
+const turns = new Map<string, Promise<void>>();
+
+/**
+ * Runs the requests with a PIN of one account one after the other. So nobody guesses in parallel, a PIN can't change
+ * between its check and the work behind it, and whoever asks often waits only for himself.
+ */
+export async function inTurn<Result>(account: string, work: () => Promise<Result>): Promise<Result> {
+  const before = turns.get(account);
+  let end = () => {};
+  const own = new Promise<void>((done) => {
+    end = done;
+  });
+  turns.set(account, own);
+  try {
+    await before;
+    return await work();
+  } finally {
+    end();
+    if (turns.get(account) === own) turns.delete(account);
+  }
 }
 
 /**
@@ -47,21 +91,23 @@ export const tooManyTries = (ms: number) => pause("Слишком много н�
 export const hasPin = ({ one }: Service, account: string) =>
   one("select 1 from pins where account = ?", account) !== undefined;
 
-/** Fails unless the PIN is correct or the account has none. Wrong tries count for the account. */
-export function checkPin({ one, run, now }: Service, account: string, pin: unknown): void {
+/**
+ * Fails unless the PIN is correct or the account has none. Wrong tries count for the account. Needs a turn of
+ * `inTurn`.
+ */
+export async function checkPin({ one, run, now }: Service, account: string, pin: unknown): Promise<void> {
   const row = one<SealedPin & { wrong: number; paused_until: number }>(
     "select salt, hash, wrong, paused_until from pins where account = ?",
     account,
   );
   if (!row) return;
   if (row.paused_until > now()) throw tooManyTries(row.paused_until - now());
-  if (isRightPin(row, pin)) {
-    run("update pins set wrong = 0 where account = ?", account);
-    return;
-  }
+  const text = needPinText(pin);
+  // counted before the check, so that no try is free when the service ends meanwhile
   const ms = pauseAfter(row.wrong + 1);
   run("update pins set wrong = wrong + 1, paused_until = ? where account = ?", now() + ms, account);
-  throw ms ? tooManyTries(ms) : new Refusal(403, "Неверный PIN.");
+  if (!(await isRightPin(row, text))) throw ms ? tooManyTries(ms) : new Refusal(403, "Неверный PIN.");
+  run("update pins set wrong = 0, paused_until = 0 where account = ?", account);
 }
 
 export function routes(app: Hono<Env>, service: Service): void {
@@ -72,15 +118,18 @@ export function routes(app: Hono<Env>, service: Service): void {
 
   app.post("/auth/pin", async (context) => {
     const { account, currentPin, newPin } = await readBody(context);
-    if (account !== needSession(service, context).account) throw accountChanged();
-    const sealed = newPin === null ? null : sealPin(newPin);
-    checkPin(service, account, currentPin);
-    if (sealed) {
-      const { salt, hash } = sealed;
+    const session = needSession(service, context);
+    if (account !== session.account) throw accountChanged();
+    if (newPin !== null) needPinText(newPin);
+    await inTurn(session.account, async () => {
+      await checkPin(service, session.account, currentPin);
+      if (newPin === null) {
+        service.run("delete from pins where account = ?", account);
+        return;
+      }
+      const { salt, hash } = await sealPin(newPin);
       service.run("insert or replace into pins (account, salt, hash) values (?, ?, ?)", account, salt, hash);
-    } else {
-      service.run("delete from pins where account = ?", account);
-    }
+    });
     return context.json({ enabled: newPin !== null });
   });
 }

@@ -20,8 +20,13 @@ export async function showPinReset(opening: DatingOpening): Promise<void> {
     throw error;
   });
   if (!view.isCurrent()) return;
-  const { enabled, hasPhone, maskedPhone } = isRecord(reply) ? reply : {};
+  const { enabled, hasPhone, hasLatePhone, maskedPhone } = isRecord(reply) ? reply : {};
   if (enabled !== true) showStep(opening, html`<p>Восстановление PIN по SMS пока не подключено.</p>`);
+  else if (hasLatePhone === true)
+    showStep(
+      opening,
+      html`<p>Код для восстановления приходит только на номер, подтверждённый до установки PIN. Ваш номер подтверждён позже.</p>`,
+    );
   else if (hasPhone !== true)
     showStep(
       opening,
