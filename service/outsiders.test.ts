@@ -40,6 +40,10 @@ test("who sends too much is refused before it is read, signed in or not", async 
   for (const path of ["/api/notebooks", "/auth/verify"])
     expect((await world.person("Анна").fetch(path, { method: "POST", body: records })).status).toBe(413);
 
+  const letters = (count: number) => ({ method: "POST", body: JSON.stringify({ challenge: "a".repeat(count) }) });
+  expect((await world.browser().fetch("/auth/verify", letters(60_000))).status).toBe(400);
+  expect((await world.browser().fetch("/auth/verify", letters(70_000))).status).toBe(413);
+
   let read = 0;
   const body = new ReadableStream({
     pull(controller) {
@@ -52,6 +56,24 @@ test("who sends too much is refused before it is read, signed in or not", async 
   const sent = { method: "POST", body, headers, duplex: "half" } as RequestInit;
   expect((await world.browser().fetch("/auth/verify", sent)).status).toBe(413);
   expect(read).toBeLessThan(3);
+});
+
+test.each([
+  ["/api/upload", {}, 401],
+  ["/auth/request", {}, 413],
+  ["/auth/request", { origin: "http://other.example" }, 413],
+])("a stranger's endless body to %s isn't kept", async (path, headers, status) => {
+  let read = 0;
+  const body = new ReadableStream({
+    pull(controller) {
+      read += 1;
+      controller.enqueue(new Uint8Array(16 * 1024));
+      if (read === 1000) controller.close();
+    },
+  });
+  const sent = { method: "POST", body, headers, duplex: "half" } as RequestInit;
+  expect((await world.browser().fetch(path, sent)).status).toBe(status);
+  expect(read).toBeLessThan(10);
 });
 
 const consents = { version: "2026-10-13.2", terms: true, personalData: true };

@@ -32,6 +32,16 @@ function refuseForeignPages({ settings }: Service): MiddlewareHandler {
   };
 }
 
+const kilobyte = 1024;
+/** The forms of the sign-in. They are read before anybody is known. */
+const mostForStrangers = 64 * kilobyte;
+const mostForForms = 4 * kilobyte ** 2;
+const mostForFiles = 16 * kilobyte ** 2;
+const filePaths = ["/api/upload", "/api/upload-staging/chunk"];
+
+const limitBody = (maxSize: number, refusal: string): MiddlewareHandler =>
+  bodyLimit({ maxSize, onError: (context) => context.json({ error: refusal }, 413) });
+
 /** What a module of the service can export. All parts are optional. */
 interface Section {
   /** The tables for a new database. A change of existing tables also needs a step in `steps.ts`. */
@@ -68,6 +78,7 @@ export function createServer(service: Service): Hono<Env> {
     return context.json({ error: "Ошибка сервера. Повторите позже." }, 500);
   });
   app.use(countReplies(service));
+  app.use("/auth/*", limitBody(mostForStrangers, "Запрос слишком большой."));
   app.use(refuseForeignPages(service));
   app.use("/api/*", lightReplies);
   app.use("/api/*", async (context, next) => {
@@ -78,15 +89,15 @@ export function createServer(service: Service): Hono<Env> {
     await next();
     context.res.headers.set("cache-control", "no-store");
   });
-  app.use(
-    bodyLimit({
-      maxSize: 16 * 1024 * 1024,
-      onError: (context) => context.json({ error: "Файл слишком большой." }, 413),
-    }),
-  );
   app.get("/healthz", (context) => context.json({ ok: true }));
 
+  // a body is kept while it arrives, so nothing of it is read before the account is known
   app.use("/api/*", requireAccount(service));
+  const [forms, files] = [
+    limitBody(mostForForms, "Запрос слишком большой."),
+    limitBody(mostForFiles, "Файл слишком большой."),
+  ];
+  app.use("/api/*", (context, next) => (filePaths.includes(context.req.path) ? files : forms)(context, next));
   for (const { routes } of sections) routes?.(app, service);
 
   app.all("/api/*", (context) => context.json({ error: "Такого адреса нет." }, 404));

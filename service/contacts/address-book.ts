@@ -7,7 +7,7 @@ import { acceptedFrom, isBlocked } from "../privacy";
 import { Refusal } from "../refusal";
 import type { Service } from "../service";
 import type { Env } from "../session";
-import { callingCodeOf, numberIn } from "./phone-members";
+import { callingCodeOf, countAsked, numberIn } from "./phone-members";
 
 /** The entries of people's own address books. Members are found by a confirmed number or e-mail address. */
 export const tables = `
@@ -75,6 +75,8 @@ export function routes(app: Hono<Env>, service: Service): void {
     }
     if (form.action !== "save") throw new Refusal(400, "Неверный запрос.");
     const fields = { owner, ...readContact(form, owner) };
+    // the address book tells which of its entries are members
+    countAsked(service, owner, [fields.phone, fields.email]);
     if (!form.id) return context.json(add(fields));
     const id = textOf(form.id, 100);
     const isKnown = run(

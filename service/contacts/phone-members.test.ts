@@ -46,6 +46,10 @@ test("an account may ask about 20,000 different numbers a day", async () => {
   // the same numbers can be asked for again, and other accounts aren't affected
   expect((await ask(anna, batch(7))).status).toBe(200);
   expect((await ask(boris, more)).status).toBe(200);
+  // saving a number tells just as much
+  const entry = { action: "save", name: "Боря", email: "", phone: "+79161234567" };
+  expect((await anna.post("/api/address-book", entry)).status).toBe(429);
+  expect((await anna.post("/api/address-book", { ...entry, phone: "+79001000001" })).status).toBe(200);
   clock.now += 86_400_000;
   expect((await ask(anna, more)).body).toEqual([["b", { id: boris.account }]]);
 });

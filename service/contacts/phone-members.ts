@@ -31,25 +31,30 @@ export function numberIn(text: string, defaultCallingCode: string): string {
   return phone?.isPossible() ? phone.number : "";
 }
 
-export function routes(app: Hono<Env>, service: Service): void {
-  const { one, now } = service;
-  /**
-   * The numbers that each account has asked for today. They stay in memory, so that nobody's address book is stored
-   * here.
-   */
-  const asked = new Map<string, { since: number; numbers: Set<string> }>();
+/**
+ * The numbers and addresses that each account has asked for today. They stay in memory, so that nobody's address book
+ * is stored here.
+ */
+const askedOf = new WeakMap<Service, Map<string, { since: number; contacts: Set<string> }>>();
 
-  function count(account: string, numbers: readonly string[]): void {
-    for (const [other, { since }] of asked) if (now() - since >= dayMs) asked.delete(other);
-    const today = asked.get(account) ?? { since: now(), numbers: new Set() };
-    const fresh = new Set(numbers.filter((number) => !today.numbers.has(number)));
-    if (today.numbers.size + fresh.size > numbersADay)
-      throw new Refusal(429, "Сегодня проверено слишком много номеров. Повторите завтра.", {
-        retryAfterMs: today.since + dayMs - now(),
-      });
-    for (const number of fresh) today.numbers.add(number);
-    asked.set(account, today);
-  }
+/** Counts what an account asks for, also by saving it in its address book. Fails when that is too much for a day. */
+export function countAsked(service: Service, account: string, contacts: readonly string[]): void {
+  const { now } = service;
+  const asked = askedOf.get(service) ?? new Map();
+  askedOf.set(service, asked);
+  for (const [other, { since }] of asked) if (now() - since >= dayMs) asked.delete(other);
+  const today = asked.get(account) ?? { since: now(), contacts: new Set() };
+  const fresh = new Set(contacts.filter((contact) => contact && !today.contacts.has(contact)));
+  if (today.contacts.size + fresh.size > numbersADay)
+    throw new Refusal(429, "Сегодня проверено слишком много номеров. Повторите завтра.", {
+      retryAfterMs: today.since + dayMs - now(),
+    });
+  for (const contact of fresh) today.contacts.add(contact);
+  asked.set(account, today);
+}
+
+export function routes(app: Hono<Env>, service: Service): void {
+  const { one } = service;
 
   app.post("/api/address-book/phone-members", async (context) => {
     const { account } = context.var;
@@ -59,7 +64,8 @@ export function routes(app: Hono<Env>, service: Service): void {
       const phones = listOf(value.phones, 50, (phone) => numberIn(textOf(phone, 100), code)).filter(Boolean);
       return { key: textOf(value.key, 80), phones };
     });
-    count(
+    countAsked(
+      service,
       account,
       contacts.flatMap(({ phones }) => phones),
     );
