@@ -1,6 +1,6 @@
 import { byOpening, type OpenThread } from "../chats/open-thread";
 import type { MessageChange } from "../messages/message-changes";
-import type { ChatMessage, ThreadPage } from "../model/chat-records";
+import type { ChatMessage, ThreadWindow } from "../model/chat-records";
 import type { QueuedMessageRow } from "../outbox/message-queue-view";
 import type { ThreadHistorySession } from "./thread-history-session";
 
@@ -62,8 +62,8 @@ export interface ShownHistory {
   wish: ThreadSearchWish;
   /** Loads the page around the reading place. Null during a search and with plain pages. */
   session: ThreadHistorySession | null;
-  /** The last page of a session. It stays during a search. */
-  page: ThreadPage | null;
+  /** The part of the history that the last page of a session covers. It stays during a search. */
+  window: ThreadWindow | null;
   /** Whether the server knows no pages around a place, so that plain ones are used until the next opening. */
   plainOnly: boolean;
   plain: PlainHistory;
@@ -92,7 +92,7 @@ export const historyOf = byOpening(
   (): ShownHistory => ({
     wish: everything,
     session: null,
-    page: null,
+    window: null,
     plainOnly: false,
     plain: createPlainHistory(everything),
     loaded: [],

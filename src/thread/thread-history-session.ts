@@ -258,6 +258,9 @@ export function createThreadHistorySession(options: ThreadHistoryOptions) {
       gestures += 1;
     },
 
+    /** The shown page, with its newest data. */
+    page: (): ThreadPage | null => shown?.page ?? null,
+
     snapshot(): { request: ThreadPageRequest; window: ThreadWindow; ready: boolean } | null {
       return shown && { request: { ...shown.request }, window: { ...shown.page.window }, ready };
     },

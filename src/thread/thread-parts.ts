@@ -176,8 +176,8 @@ export function createThreadParts(options: ThreadPartsOptions) {
     refreshQueued: waiting.refresh,
     /** Draws the messages again, unless none have been loaded yet. */
     redraw(thread: OpenThread): void {
-      const { page, plain } = historyOf(thread);
-      if (page || plain.drawn) draw(thread);
+      const { window, plain } = historyOf(thread);
+      if (window || plain.drawn) draw(thread);
     },
     async showNewest(thread: OpenThread): Promise<void> {
       await showNewest(thread);
@@ -188,7 +188,7 @@ export function createThreadParts(options: ThreadPartsOptions) {
     select,
     openSettings,
     seenMissedCalls: (thread: OpenThread): string[] =>
-      historyOf(thread).page
+      historyOf(thread).window
         ? visibleMissedCallIds({ element: thread.part("messages"), searching: isElsewhere(thread) })
         : [],
     async forward(thread: OpenThread, id: string): Promise<void> {

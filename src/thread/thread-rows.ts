@@ -31,17 +31,17 @@ export function threadRows(history: ShownHistory, messages: readonly ChatMessage
   );
 }
 
-type Shown = Pick<ShownHistory, "wish" | "plainOnly" | "plain" | "page" | "loaded">;
+type Shown = Pick<ShownHistory, "wish" | "plainOnly" | "plain" | "window" | "loaded">;
 
 /**
  * The missed calls within the shown part of the history. Otherwise a call of today would appear below messages of
  * March, and count as seen there.
  */
 export function callsOnPage(history: Shown, calls: readonly MissedCall[]): MissedCall[] {
-  const { wish, plainOnly, plain, page, loaded } = history;
+  const { wish, plainOnly, plain, loaded } = history;
   const isPlain = plainOnly || wish.search !== "";
-  if (wish.starredOnly || (!isPlain && !page)) return [];
-  const window: Partial<ThreadWindow> = isPlain ? { atOldest: !plain.nextCursor } : (page?.window ?? {});
+  if (wish.starredOnly || (!isPlain && !history.window)) return [];
+  const window: Partial<ThreadWindow> = isPlain ? { atOldest: !plain.nextCursor } : (history.window ?? {});
   const { atOldest = true, atNewest = true, previousCreated = (loaded[0]?.created ?? 0) - 1 } = window;
   const after = atOldest ? Number.NEGATIVE_INFINITY : previousCreated;
   const until = atNewest ? Number.POSITIVE_INFINITY : (loaded.at(-1)?.created ?? 0);

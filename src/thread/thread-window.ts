@@ -34,8 +34,8 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
 
   /** Updates the buttons, which depend on the page and on the messages in view. */
   function showButtons(thread: OpenThread): void {
-    const { session, page } = historyOf(thread);
-    if (session) showWindowButtons(thread, page?.window ?? null, app.state.messages);
+    const { session, window } = historyOf(thread);
+    if (session) showWindowButtons(thread, window, app.state.messages);
   }
 
   function startSession(thread: OpenThread): ThreadHistorySession {
@@ -47,7 +47,7 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
     let pressed: Element | null = null;
 
     function showPage(page: ThreadPage | null, restoring: boolean): void {
-      history.page = page;
+      history.window = page?.window ?? null;
       draw(thread, { loaded: page?.messages ?? [], keepPlace: !restoring });
       if (!restoring) showButtons(thread);
     }
@@ -72,7 +72,7 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
       },
       render: (page, reason) => showPage(page, "restoring" in reason && reason.restoring),
       onMetadata(page) {
-        history.page = page;
+        history.window = page.window ?? null;
         showButtons(thread);
       },
       onBusy(busy) {
@@ -145,7 +145,7 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
         await session.open(openings(thread).wanted);
         if (history.plainOnly) this.stop(thread);
       }
-      return session.canAcknowledge() ? history.page : null;
+      return session.canAcknowledge() ? session.page() : null;
     },
 
     async move(thread: OpenThread, direction: "before" | "after"): Promise<void> {
