@@ -40,7 +40,7 @@ test("a file that was sent is read from the parts that it was sent from, for as 
   expect(await evict()).toMatchObject({ removed: 1, releasedReservedBytes: bytes.length });
   expect([await read(), await repository.slots()]).toEqual([null, {}]);
   expect(await evict()).toMatchObject({ removed: 0, alreadyRemoved: true });
-  // the queue may ask once more after a crash: nothing is left to wait for
+  // after a crash the queue may ask again: then it has nothing to wait for
   expect(await history.remember(entry)).toBe(true);
   await expect(repository.file(id)).rejects.toThrow();
 });

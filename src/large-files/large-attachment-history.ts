@@ -1,4 +1,5 @@
 import { unheard } from "../kit/faults";
+import { isRecord } from "../kit/records";
 import {
   type ExternalFileMetadata,
   externalFileMetadata,
@@ -10,15 +11,15 @@ import { ChunkedUploadSource } from "../outbox/upload-source";
 import type { OfflineIdentity } from "../store/offline-store";
 import { marksPath } from "../worker/offline-message-marks";
 import { type KeptLargeFiles, openDescribed } from "./kept-large-files";
-import { refusal } from "./large-file-refusal";
+import { isStillReferenced, refusal } from "./large-file-refusal";
 import { largeFileReply } from "./large-file-reply";
-import type { LargeAttachmentHistory } from "./large-files";
-import { evictLargeCopy } from "./large-history-eviction";
+import type { LargeAttachmentHistory, LocalCleanup, LocalEviction } from "./large-files";
 import {
   createLargeHistoryRecords,
   historyReference,
   isMessageFile,
   type LargeHistoryMapping,
+  type LargeHistoryRecords,
   type LargeHistoryStore,
   type MessageAddress,
   mappingPath,
@@ -31,6 +32,41 @@ export interface LargeAttachmentHistoryOptions extends OfflineIdentity {
 }
 
 const addressOf = ({ scope, target, id }: QueuedMessage): MessageAddress => ({ scope, target, message: id });
+
+type EvictionOptions = LargeAttachmentHistoryOptions & { records: LargeHistoryRecords };
+
+/**
+ * Deletes the copy of a sent file from the device. The removal is noted first: from then on the copy isn't read any
+ * more, and after a crash the next call goes on. `etag` is that of the note as the caller has seen it.
+ */
+async function evict(
+  { store, repository, records, owner, epoch }: EvictionOptions,
+  address: MessageAddress,
+  etag: string | null,
+): Promise<LocalEviction> {
+  const path = mappingPath(address);
+  const seen = await records.load(address);
+  if (!seen) return { removed: 0, releasedReservedBytes: 0, alreadyRemoved: true };
+  if (!seen.mapping.evicting && seen.etag !== etag) throw refusal(409, "Список кэша изменился");
+  const claim = (old: unknown) => (isRecord(old) && !old.evicting ? { ...old, evicting: true } : undefined);
+  await store.updateSnapshot(owner, path, claim, epoch);
+
+  const { id } = seen.mapping.file;
+  const claimed = await records.load(address);
+  await repository.releaseFileGuarded(id, historyReference(address.message), [{ path, etag: claimed?.etag ?? null }]);
+  const cleanup = await repository
+    .cleanupPublishedCache(id, { confirm: true })
+    .catch((error: unknown): LocalCleanup & Pick<LocalEviction, "retainedForReferences"> => {
+      if (isStillReferenced(error)) return { releasedReservedBytes: 0, retainedForReferences: true };
+      throw error;
+    });
+  await store.removeSnapshot(owner, path, epoch);
+  return { removed: 1, ...cleanup, serverFileUnchanged: true };
+}
+
+/** Deletes the copy under a lock, because the page and the worker may notice the same deletion. */
+const evictLargeCopy: typeof evict = (...call) =>
+  navigator.locks.request("quilba-large-eviction", () => evict(...call));
 
 /**
  * Keeps the parts of a sent large file as its copy for reading without a network. The copy is shown under the same

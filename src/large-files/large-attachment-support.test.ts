@@ -33,7 +33,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** A page of the device. What it remembers is gone with it. */
+/** Opens a page on the device. Its memory is lost when it ends. */
 async function openPage() {
   const store = createOfflineStore({ name: device, ownerStorageKey: device });
   await store.activateOfflineOwner(owner);
@@ -147,7 +147,7 @@ test.each([
   await run;
   expect([server.bodies(), await page.entries()]).toEqual([[], []]);
   expect(await page.references()).toEqual(isDraft ? [`draft:${file.id}`] : []);
-  // a repeat, after an answer that was lost
+  // the call is repeated, as after a lost answer
   expect(await page.files.cancelMessage(entry, { confirm: true })).toMatchObject(outcome);
 });
 

@@ -37,7 +37,7 @@ test("a large file goes with its message: deleted or expired", async () => {
   const messages = ["deleted", "unknown"];
   const gone = { ...identity, scope: "chat", target: "boris", messages, confirmed: true };
   const [one, other] = await Promise.all([
-    // the page and the worker hear of it at the same time
+    // the page and the worker notice the deletion at the same time
     clearDeletedMessageCaches({ ...gone, store }),
     clearDeletedMessageCaches({ ...gone, store }),
   ]);

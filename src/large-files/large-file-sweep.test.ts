@@ -58,6 +58,6 @@ test("what a killed page left behind frees its room, without a network too", asy
   await sweepLargeFiles({ owner: "anna", repository, uploader, holders });
   expect(Object.keys(await repository.slots())).toHaveLength(3);
   await sweepLargeFiles({ owner: "anna", repository, uploader, holders, now: later });
-  // the server has yet to hear that nobody wants the third one
+  // the third file stays until the server knows that it was given up
   expect(Object.keys(await repository.slots()).sort()).toEqual([needed, sent]);
 });

@@ -22,7 +22,7 @@ const pieces = ["POST ", "POST /chunk", "POST /seal", "POST /publish"];
 const people = ["anna", "boris", "vera"];
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
-/** What a window does until it ends. From then on it reaches neither the device nor the line. */
+/** The life of a window. After its end its calls reach neither the device nor the network. */
 function createWindowLife() {
   let left = Number.POSITIVE_INFINITY;
   const check = () => {
@@ -32,7 +32,7 @@ function createWindowLife() {
     get isOver(): boolean {
       return left <= 0;
     },
-    /** After so many more calls of the device. */
+    /** Ends the window after so many more calls of the device store. */
     endAfter(calls: number): void {
       left = calls;
     },
@@ -83,7 +83,9 @@ async function run(seed: number): Promise<void> {
   }
 
   const windows = [await openWindow()];
-  /** A window that ends in the middle leaves the words in the field: in the next one they are sent again. */
+  /**
+   * Repeats `work` in a new window when one has ended in the middle, as a user does whose text is still in the field.
+   */
   async function insist(work: (window: Awaited<ReturnType<typeof openWindow>>) => Promise<unknown>): Promise<void> {
     for (;;) {
       const window = dice.pick(windows);

@@ -18,7 +18,7 @@ let repository: EncryptedUploadRepository;
 let account: string;
 let requests = 0;
 
-/** A page: what it remembered is gone with it. */
+/** Opens a page. Its memory is lost when it ends. */
 const openPage = (more: { timeoutMs?: number; onProgress?: (progress: LargeUploadProgress) => void } = {}) =>
   createResumableUploader({
     owner: "anna",
@@ -126,7 +126,7 @@ test("pieces grow again only after several for which twice as much would arrive 
   expect(arrive(9, 100, 10)).toBe(512);
   expect(arrive(3, 512, 3000)).toBe(512);
   expect(arrive(1, 512, 3000)).toBe(1024);
-  // a break says nothing against a size that has just come through, a silent line does
+  // a single break doesn't change a size that has just arrived, but a silent line does
   expect([arrive(2, 1024, 100), lose(1024), lose(1024)]).toEqual([1024, [true, 1024], [true, 512]]);
   expect([arrive(2, 512, 100), lose(512, 30_000)]).toEqual([512, [true, 256]]);
   expect([lose(64), arrive(1, 64, 100), lose(64)]).toEqual([[false, 64], 64, [true, 64]]);

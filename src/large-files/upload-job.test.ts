@@ -36,7 +36,7 @@ const text = (run: () => unknown): unknown => {
   }
 };
 
-/** What becomes of a job in each state, in the order of `states`; "=" stays as it is, "-" refuses. */
+/** The steps with the state that follows each of `states`. "=" means unchanged, "-" refused. */
 const steps: [name: string, step: LargeFileStep, outcome: string][] = [
   ["renew a staging", renewPartial("request-1", "request-2"), "prepared prepared - - - -"],
   ["renew a published file", renewPublished(fileId, "request-2"), "- - prepared - - -"],

@@ -37,7 +37,7 @@ test("the return is announced once, whoever reports it", () => {
   const { report, isOffline } = setUp(false);
   expect([isMarked(), isOffline(), events.__quilbaServerReachable]).toEqual([true, true, false]);
 
-  // a copy that was shown while the read still runs proves nothing
+  // a copy that is shown during a read says nothing about the network
   report({ offline: false, savedFallback: true, reason: "pending" });
   expect(isMarked()).toBe(true);
   log = [];

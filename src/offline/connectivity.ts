@@ -13,7 +13,7 @@ export interface ConnectivityOptions {
   now?: () => number;
 }
 
-/** For so long after a loss of the network a late answer from before doesn't count as its return. */
+/** A report of an answer may come late. For so long after a loss of the network it doesn't count as its return. */
 const stragglerMs = 1000;
 
 export const isNativeOffline = (events: Window): boolean =>

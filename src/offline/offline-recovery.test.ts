@@ -19,7 +19,7 @@ function createClock() {
         if (at > now || !timers.delete(timer)) continue;
         work();
       }
-      // every answer that is there is taken in
+      // lets the answers that have arrived be handled
       await new Promise((resolve) => setTimeout(resolve));
     },
   };

@@ -12,7 +12,7 @@ function setUp(replies: Record<string, Reply> = {}) {
   const device = { owner: "u1", epoch: 4, keeps: (_path: string) => true, busy: false, hasSpace: true };
   const copies = new Map<string, { value: unknown; saved?: number }>();
   const asked: string[] = [];
-  /** The answers that came whole, since the device had no such copy. */
+  /** The reads that the server has answered in full, because the device had no equal copy. */
   const travelled: string[] = [];
   const routes: Record<string, Reply> = {
     ...Object.fromEntries(Object.keys(keptReads).map((name) => [name, []])),
@@ -208,7 +208,7 @@ test("a conversation that has not changed is not read again; of another one only
   expect(await run()).toMatchObject({ complete: true });
   expect(threads()).toEqual([]);
 
-  // whoever left a conversation and comes back finds nothing of it here
+  // a conversation that the account has left and joined again is read anew
   const [row] = inbox.splice(0);
   await run();
   inbox.push(row as (typeof inbox)[0]);
@@ -265,7 +265,7 @@ test("what others have ended leaves the device, though nobody opens its screen a
     "beauty-business/list": [{ id: "ours" }],
     posts: [post],
   });
-  // Boris has blocked her or she him, and his salon has let her go
+  // there is a block between Anna and Boris, and she has left his salon
   const gone = [
     "peer-avatar?peer=boris",
     "highlights?owner=boris",
@@ -349,7 +349,7 @@ test("a file may take minutes; one that never comes holds up a single run", asyn
     const { asked, run } = setUp({ "chat-file": film });
     const outcome = run().catch((error: Error) => error.message);
     await vi.waitFor(() => expect(asked.at(-1)).toMatch("chat-file"));
-    // no further: what is read after the file has a deadline, too
+    // the clock goes no further, because the reads after the file have a time limit, too
     await vi.advanceTimersByTimeAsync(Math.min(seconds, 240) * 1000);
     return { outcome: await outcome, run };
   }

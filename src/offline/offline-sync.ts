@@ -5,11 +5,10 @@ import type { OfflineIdentity } from "../store/offline-store";
 import * as offlineStore from "../store/offline-store";
 import { keptReads, type ReadForEach } from "../worker/kept-reads";
 import { offlineCacheKey } from "../worker/offline-policy";
-import { removeEndedCopies } from "./ended-copies";
+import { removeEndedCopies, removeUnshownFiles } from "./ended-copies";
 import { createKeptReading, type KeptReadingOptions } from "./kept-reading";
 import type { MediaSpace } from "./offline-space";
 import { openPreparedChats, type PreparedChat, type PreparedChats, type PreparedStore } from "./prepared-chats";
-import { removeUnshownFiles } from "./unshown-files";
 
 /**
  * Reads everything that the app needs without a network, one request after another. The service worker keeps the

@@ -38,7 +38,7 @@ const wish = (owner: string) => events.dispatchEvent(new CustomEvent("quilba-off
 test("waits for a worker, and a burst of triggers gives one run", async () => {
   const { workers, progress, runs, state } = setUp({ controller: null });
   expect(state()).toBeUndefined();
-  // whoever asks for one gets an answer
+  // a request for a preparation is answered
   wish("u1");
   await expect.poll(() => progress).toEqual([{ owner: "u1", running: false, complete: false, paused: false }]);
   workers.controller = {} as ServiceWorker;

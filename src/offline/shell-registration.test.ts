@@ -16,7 +16,7 @@ test("a network that goes and comes while the worker installs leaves no page wit
   const first = registerShell();
   await vi.waitFor(() => expect(workers.register).toHaveBeenCalledOnce());
   const again = registerShell();
-  // the files did not all come
+  // some files are missing, so the installation fails
   installing.state = "redundant";
   installing.dispatchEvent(new Event("statechange"));
   workers.controller = {} as ServiceWorker;

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { storageDurability } from "./storage-durability";
 
-/** A browser that says yes to the person's wish, or no. */
+/** A browser that grants or refuses permanent storage. */
 function managerOf({ isKept = false, agrees = false } = {}) {
   const asked = { times: 0 };
   const persist = async () => {

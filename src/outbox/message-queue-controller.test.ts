@@ -50,7 +50,7 @@ describe("a message arrives once", () => {
     await sync();
     expect(await entries()).toEqual([]);
     expect(await write("Привет", { revision: "one" })).toMatchObject({ id: first.id, status: "sent" });
-    // only a proof is left, and it tells another text all the same
+    // only the proof is left, and it still recognises another text
     await expect(write("Пока", { revision: "one" })).rejects.toThrow("Сообщение изменилось");
     await sync();
     expect(server.bodies()).toEqual(["Привет"]);

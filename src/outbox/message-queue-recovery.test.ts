@@ -81,7 +81,7 @@ function createTrouble(isReached: () => boolean, during = () => {}) {
     document: page,
     window: events,
   });
-  // every poll that gets through tells it as well
+  // every successful poll tells the page that it is online, too
   const polls = setInterval(() => events.dispatchEvent(new Event("quilba-online")), 3000);
   return { page, events, tries, recovery, end: () => clearInterval(polls) };
 }

@@ -21,7 +21,7 @@ export interface QueuedMessageDialogsOptions {
   cancelLarge: (owner: string, entry: QueuedMessage) => Promise<LargeOutcome>;
 }
 
-/** What has become of the file. */
+/** The outcome for the file of a cancelled message. */
 export interface LargeOutcome {
   cacheRemoved: boolean;
   /** Set when the file stays because something else needs it. */

@@ -13,7 +13,7 @@ test("the worker of the pages is not taken for the push worker", async () => {
   expect(await find(`${origin}/demo-push/`)).not.toBeNull();
 });
 
-/** A registration whose new worker has come so far, and goes on to `next`. */
+/** A registration whose new worker is in this state, and then changes to `next`. */
 function register(state: ServiceWorkerState | null, next?: ServiceWorkerState) {
   const worker = Object.assign(new EventTarget(), { state });
   const registration = { active: null, waiting: null, installing: state && worker };
@@ -31,7 +31,7 @@ test("a push worker is there when it works, or tells why it isn't", async () => 
   await expect(register("installing", "redundant")).rejects.toThrow("Push-worker демо не установлен");
   await expect(register("installing")).rejects.toThrow("Истекло время запуска push-worker демо");
   await expect(register(null)).rejects.toThrow("Push-worker демо не запущен");
-  // its script is refused, or never comes
+  // the worker's script is refused, or never arrives
   const refused = { register: () => Promise.reject(new TypeError("Failed to register a ServiceWorker")) };
   await expect(activeDemoPushRegistration(refused)).rejects.toThrow("Push-worker демо не установлен");
   const silent = { register: () => new Promise<never>(() => {}) };

@@ -51,7 +51,7 @@ test("an event of a group is shown once on this device, without its words", asyn
   expect(shown).toHaveLength(1);
   expect(shown[0]?.body).toBe("Новое сообщение — откройте QUILBA.");
   expect(shown[0]?.tag).toMatch(/^quilba-group-[0-9a-f]{64}$/);
-  // the platform stops the worker whenever it likes
+  // the platform may stop the worker at any time
   const later = restart();
   expect(await later(group)).toBe(false);
   expect(await later({ ...group, event_id: "e2" })).toBe(true);

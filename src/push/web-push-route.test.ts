@@ -28,7 +28,7 @@ test("what can't be read is a push without words", () => {
 
 const windowAt = (path: string, focused = false) => ({ url: `https://q.example${path}`, focused, focus: vi.fn() });
 
-/** What a press does with these windows of the app. */
+/** Presses a notification while these windows of the app are open. */
 async function press(windows: ReturnType<typeof windowAt>[], target: unknown, accepts = true) {
   const openWindow = vi.fn();
   const clients = { matchAll: async () => windows as unknown as WorkerWindow[], openWindow };

@@ -81,7 +81,7 @@ describe("the attachment of a conversation", () => {
     for (const id of ["r1", "r2", "r3"]) await here.save(...chat, photo(id), id);
     for (let turn = 0; turn < 30; turn += 1) {
       const id = turn % 2 ? "r1" : "r2";
-      // what the composer holds after a restart makes room first
+      // the attachment that the composer shows after a restart is replaced first
       const draft = await there.read(...chat);
       if (draft) await archive.save(...chat, { ...draft, draftRevision: draft.revision });
       const item = await archive.read(...chat, id);
@@ -113,7 +113,7 @@ describe("the archive", () => {
       "r1",
     ]);
     expect(await archive.save(...chat, { ...attachment, archiveId: "r1", draftRevision: "r7" })).toBe("r1");
-    // the draft that it was a copy of makes room later
+    // the draft from which the copy was made is replaced later
     await here.save(...chat, photo("1"), "r1");
     await here.save(...chat, photo("2"), "r2");
     expect([await earlier(), await keptFiles()]).toEqual([["r1"], ["1", "2"]]);

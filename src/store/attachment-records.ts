@@ -9,7 +9,7 @@ export interface AttachmentDraftRecord extends FileRecord {
   /** The draft that it belongs to. */
   revision: string;
   blobPath: string;
-  /** What the server calls the file, once it has it. */
+  /** The server's name for the file, once it is uploaded. */
   uploaded: string | null;
   /** The item of the archive that was chosen again: the archive has a copy of it. */
   archiveId?: string;
@@ -18,7 +18,7 @@ export interface AttachmentDraftRecord extends FileRecord {
 /** An earlier attachment of the composer. */
 export interface AttachmentArchiveItem extends FileRecord {
   id: string;
-  /** Null when only the server has the bytes. */
+  /** The path of the bytes; null when only the server has them. */
   blobPath: string | null;
   uploaded: string | null;
   /** When the item was added, in ms. */

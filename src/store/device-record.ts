@@ -78,7 +78,7 @@ export interface RecordChange<Value> {
   value: Value | null;
   /** The value before the change. */
   before: Value | null;
-  /** False when the change gave nothing and the record stayed as another writer had left it. */
+  /** Whether the record has the value of this change. False when the change left it as another writer had stored it. */
   isOwn: boolean;
 }
 

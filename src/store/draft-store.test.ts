@@ -34,7 +34,7 @@ describe("a draft typed in two windows", () => {
     await expect(there.save(...chat, "Привет!", "r3")).rejects.toThrow(DraftConflictError);
     await expect(there.save(...chat, "Привет!!", "r4")).rejects.toMatchObject({ copySaved: true });
     expect(await now()).toEqual(["Привет, мама", "Привет!!"]);
-    // who has read the current text writes on
+    // a window that has read the current text can go on with it
     await there.read(...chat);
     await there.save(...chat, "Привет, мама!", "r5", undefined, "m1");
     expect(await now()).toEqual(["Привет, мама!", "Привет!!"]);
@@ -48,7 +48,7 @@ describe("a draft typed in two windows", () => {
     await here.sent(...chat, "r1");
     await there.save(...chat, "Ты дома?", "r3");
     expect(await now()).toEqual(["Ты дома?"]);
-    // an answer without words yet is a draft as well
+    // a reply without any text yet is a draft, too
     await there.save(...chat, "", "r4", undefined, "m1");
     await expect(here.save(...chat, "Да", "r5")).rejects.toThrow(DraftConflictError);
   });
@@ -75,7 +75,7 @@ describe("a draft typed in two windows", () => {
     expect(bodies(restored)).toEqual(["отдельный", "главный"]);
     expect(restored.conflicts[0]?.replyTo).toBe("m1");
     expect(["r1", "r2"]).not.toContain(restored.revision);
-    // the window that restored goes on, the other one is behind
+    // the window that has restored the text goes on, while the other one has an outdated revision
     await there.save(...chat, "отдельный текст", "r3");
     await expect(here.save(...chat, "главный текст", "r4")).rejects.toThrow(DraftConflictError);
     await expect(here.restore(...chat, "r1", "r1")).rejects.toThrow("Черновик изменился. Откройте сохранённые");

@@ -12,7 +12,7 @@ test("two sealings share nothing", async () => {
   expect(one.data).not.toEqual(other.data);
 });
 
-/** Written with nothing but the platform, in the form that installed releases have on their devices. */
+/** The records are made here with the platform alone, in the form that installed releases have stored. */
 test("records of other releases open here, and those from here open there", async () => {
   const place = (...parts: string[]) => utf8.encode(JSON.stringify(parts));
   const iv = new Uint8Array([0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 255]);
@@ -48,7 +48,7 @@ test("a record opens only where it was sealed, and only as what it is", async ()
     () => openOffline(key, owner, "b", json),
     () => openOffline(key, "boris", "a", json),
     () => openOfflineBlob(key, owner, "a", { ...blob, mime: "text/html" }),
-    // a name belongs to its own bytes
+    // a name doesn't open with other bytes
     () => openOfflineBlob(key, owner, "a", { ...blob, file: other.file }),
     async () => openOffline(await makeOfflineKey(), owner, "a", json),
   ])

@@ -212,7 +212,7 @@ describe("records", () => {
     await expect(store.loadSnapshot("boris", "secret")).rejects.toThrow();
     await expect(store.loadSnapshot("anna", "elsewhere")).rejects.toThrow();
     await expect(store.loadSnapshot("anna", "secret")).rejects.toThrow();
-    // the failure holds up nobody
+    // later writes work in spite of the failure
     expect(await store.saveSnapshot("anna", "secret", "снова")).toBe(true);
   });
 
@@ -264,7 +264,7 @@ describe("two windows", () => {
       await store.saveSnapshot("anna", "known", "Анна", epoch);
       const etag = (await store.loadSnapshot("anna", "known"))?.etag ?? null;
       const blob = new Blob([new Uint8Array(2_000_000)]);
-      // a queue that is in full run when the account changes
+      // many writes are under way when the account changes
       const running = Array.from({ length: 30 }, (_, index) => store.saveBlobSnapshot("anna", `late/${index}`, blob));
       await running[0];
       await change(openWindow());
@@ -286,7 +286,7 @@ describe("two windows", () => {
       expect(await store.saveBlobSnapshotGuarded("anna", "x", blob, guards, epoch)).toBe(false);
       expect(await store.updateSnapshotGuarded("anna", "x", increment, guards, epoch)).toBe(null);
       expect(await store.removeSnapshotGuarded("anna", "x", guards, epoch)).toBe(false);
-      // nor under the epoch that is current now
+      // the owner can't write under the new epoch either
       expect(await store.saveSnapshot("anna", "x", 1)).toBe(false);
       const after = await rawDatabase();
       after.database.close();

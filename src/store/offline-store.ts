@@ -25,7 +25,7 @@ export interface LoadedSnapshot extends OpenedRecord {
   epoch: number;
 }
 
-/** Who uses the device: an operation captures it before its first wait and compares it after each one. */
+/** The account that uses the device. An operation reads it before its first wait, and compares it after each one. */
 export interface OfflineIdentity<Owner = string> {
   owner: Owner;
   epoch: number;

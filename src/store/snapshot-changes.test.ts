@@ -87,7 +87,7 @@ describe("a pair", () => {
     expect(await store.loadSnapshotPair(owner, pair)).toEqual([null, null]);
     expect(await store.updateSnapshotPair(owner, pair, () => [{ body: "a" }, null])).toEqual([{ body: "a" }, null]);
     expect(await otherWindow.loadSnapshotPair(owner, pair)).toEqual([{ body: "a" }, null]);
-    // null is a value: the record is there
+    // null is a value: the record exists
     expect(await etagOf(pair[1])).not.toBe(null);
     expect(await store.updateSnapshotPair(owner, pair, () => undefined)).toEqual([{ body: "a" }, null]);
   });

@@ -9,7 +9,7 @@ import type { OfflineStore } from "./offline-store";
  */
 
 export interface TargetDraft<Value> extends ListedDraft {
-  /** What the form is about. */
+  /** The thing that the form is about. */
   target: string;
   value: Value;
   /** When the draft was last written, in ms. */

@@ -36,7 +36,7 @@ test("a heavy file is fetched at its first use and then outlives the releases th
   const third = await release("новая карта");
   await third.files.clean();
   expect(await third.read()).toBe("новая карта");
-  // the second release is history, and its map with it
+  // the map of the second release is deleted, too
   await expect(second.read()).rejects.toThrow("Failed to fetch");
 });
 

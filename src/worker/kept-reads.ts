@@ -59,7 +59,7 @@ export const keptReads: Record<string, KeptRead> = {
 
   "chat-polls": { item: ifAlive, isAlone: true, message: "id" },
   "chat-events": { item: ifAlive, isAlone: true, message: "id" },
-  // what this device has stopped is taken out when the copy is shown
+  // the copy is shown without the places that this device has stopped sharing
   "chat-live-locations": { isAlone: true },
   // of no use without a network. But each upload begins with it, and only a read of this table can prove that the
   // server is back

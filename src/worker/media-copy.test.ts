@@ -4,7 +4,7 @@ import { readMediaCacheBlob } from "./media-copy";
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-/** A photo in four pieces, the next one always after so many seconds. */
+/** A photo that arrives in four pieces, with so many seconds between them. */
 const photoInPieces = (seconds: number) =>
   new Response(
     new ReadableStream({

@@ -36,7 +36,7 @@ test("a group is open on the device only under a stamp of the server, and only u
   expect(await threads.denied("anna", group)).toBe(false);
   now += 1;
   expect(await threads.denied("anna", group)).toBe(true);
-  // nor does a clock that is set back bring it back, in a page that knows nothing of this one
+  // setting the clock back doesn't reopen it either, even in a page that starts anew
   now -= 1;
   expect(await createThreadOfflineAccess(store, { clock: () => now }).denied("anna", group)).toBe(true);
 });
@@ -61,7 +61,7 @@ test("before a group stays closed for the clock, the server is asked once", asyn
   expect(await unlock(null)).toBe(false);
   expect(await unlock(stamp("65000"))).toBe(true);
   expect(await threads.denied("anna", group)).toBe(false);
-  // a term that is over is no matter of the clock
+  // an ended term stays ended, whatever the clock shows
   now += 60_000;
   expect(await threads.denied("anna", group)).toBe(true);
   expect(await unlock(stamp("65000"))).toBe(false);
@@ -85,7 +85,7 @@ test.each([
   threads = createThreadOfflineAccess(counted, { clock: () => now, trustMs: 5000 });
   const end = leftMs === null ? "none" : String(now + leftMs);
   for (let second = 0; second < 180; second += 1) {
-    // the line is quicker at one time than at another
+    // the replies take differently long
     const checked = now - (second % 7) * 50;
     if (second % 3 === 0) await readOnline(group, stamp(end, "g1", String(checked)));
     expect(await threads.denied("anna", group)).toBe(false);
@@ -145,7 +145,7 @@ test("who leads an organisation no more loses its saved CRM with the next list o
   const readOnline = async (business: string) => crm.confirm("anna", await crm.capture("anna", state(business)), 0);
   for (const business of ["own", "left", "back"]) await readOnline(business);
   const open = await crm.captureOpen("anna", list);
-  // the server has opened it anew while the list was on its way
+  // the server has reopened the CRM while the list was being read
   await readOnline("back");
   await crm.closeOthers(
     "anna",

@@ -40,7 +40,7 @@ test.each([
   ["mine=all&q=", ["boat", "ended", "work", "own"]],
   ["mine=1", ["own"]],
   ["q= ЛОДКА с вёс", ["boat"]],
-  // nothing takes one of these letters for the other
+  // these similar letters are not treated as equal
   ["q=веслами", []],
   ["q=@ladoga", ["work"]],
   ["kind=Работа&category=Доставка", ["work"]],
@@ -71,7 +71,7 @@ test("the server's own answer stands as long as no list is younger, and then add
   const newest = Array.from({ length: 500 }, (_, place) => row(`n${place}`, { created: 1000 - place, title: "Лодка" }));
   const liked = row("liked", { created: 20, title: "Лодка", owner: "vera" });
   const list = { value: [...newest.slice(0, 499), row("last", { created: 501 }), liked], saved: 7 };
-  // one that the newest list would have, and two from before it
+  // one listing that the newest list should contain, and two older ones
   const answer = [row("gone", { created: 600 }), row("old", { created: 30 }), row("older", { created: 10 }), liked];
   const copies = (saved: number) => ({
     "/api/listings?mine=all": list,

@@ -8,7 +8,7 @@ import { blankQuote } from "./offline-message-marks";
  * `x-quilba-offline` was made on the device: it never counts as an answer of the server.
  */
 
-/** What the pages learn about the connection. */
+/** The report about the connection that the pages get. */
 export interface NetworkStateDetail {
   offline: boolean;
   /** When the copy that was just shown had been saved, in ms. */

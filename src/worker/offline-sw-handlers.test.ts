@@ -100,7 +100,7 @@ test("a device that says it is offline asks the network only for the account its
   expect(sent).toHaveLength(0);
   answer = () => json({ id: "anna" });
   expect(await ask("/api/me", { headers: { "x-quilba-connectivity-probe": "1" } })).toMatchObject({ isSaved: false });
-  // the server has answered: that counts more than the device's word
+  // an answer of the server counts more than the browser's report
   expect(await ask("/api/people")).toMatchObject({ status: 200, isSaved: false });
 });
 
@@ -139,7 +139,7 @@ test("what was changed on a slow line is seen at once: no copy from before overt
   const later = (data: unknown) => () => new Promise<Response>((resolve) => setTimeout(resolve, 100, json(data)));
   const write = (path: string) => ask(path, { method: "POST", body: "{}" });
   answer = later(["Борис", "Вера"]);
-  // the page sends these by itself all the time
+  // the page sends these writes by itself, so they make no copy outdated
   for (const path of ["/api/chat-options", "/api/chat-live-locations"]) await write(path);
   expect(await ask("/api/inbox")).toMatchObject({ isSaved: true, data: ["Борис"] });
 
@@ -156,7 +156,7 @@ test("an answer that has not changed leaves the copy alone, and the copy says wh
   const tagged = (tag: string, data: unknown) => () => Response.json(data, { headers: { etag: tag } });
   const seenBy = (tag: string) => ({ headers: { "if-none-match": tag } });
   const savedAt = async () => (await store.loadSnapshot("anna", "/api/people"))?.etag;
-  // the page has it from a time before this worker: the copy must not stay behind
+  // the page has this answer from an earlier worker, and the device has no copy of it yet
   answer = tagged("a", ["Борис"]);
   expect(await ask("/api/people", seenBy("a"))).toMatchObject({ status: 200, data: ["Борис"] });
   expect(sent.at(-1)?.headers.has("if-none-match")).toBe(false);
@@ -171,7 +171,7 @@ test("an answer that has not changed leaves the copy alone, and the copy says wh
 
   answer = lost;
   expect(await ask("/api/people")).toMatchObject({ isSaved: true, data: ["Борис"], tag: "a" });
-  // what has run out since is left out: that is another answer
+  // without the expired items the copy differs from the server's answer, so it has no tag
   await save("/api/posts", []);
   answer = tagged("b", [{ id: "p1", expires: Date.now() + 40 }]);
   await ask("/api/posts");
@@ -219,7 +219,7 @@ test("a slow line is waited for once, not at every read", async () => {
   answer = () => new Promise(() => undefined);
   start({ cachedReadTimeoutMs: 2400 });
   expect(await ask("/api/me")).toMatchObject({ isSaved: true });
-  // a shared place goes out meanwhile
+  // a shared place is sent meanwhile
   answer = () => json({ active: true });
   await ask("/api/chat-live-locations", { method: "POST", body: "{}" });
   answer = () => new Promise(() => undefined);
@@ -470,7 +470,7 @@ test("saved listings are searched, and none is shown that has ended or that anot
   expect(await found("?q=лодка")).toEqual(["boat active"]);
   expect(await found("?mine=all")).toEqual(["boat active", "own expired"]);
   expect(await found("?area=0")).toEqual(["boat active"]);
-  // the few newest have no copy of their own
+  // the short list of the newest has no copy of its own
   expect(await found("?limit=1")).toEqual(["boat active"]);
   expect(await found("/beauty-featured")).toEqual([]);
   await store.activateOfflineOwner("boris", undefined, true);
@@ -535,7 +535,7 @@ test("the picture of a status goes with it, unless a folder has it", async () =>
   await save("/api/highlights", [{ id: "f", items: [{ id: "kept", media: "kept" }] }]);
   await save("/api/posts?kind=story", [long, status("short", 1000), status("kept", 1000), status("deleted", 60_000)]);
   expect(await shown("long", "short", "kept", "deleted")).toEqual(["long", "short", "kept", "deleted"]);
-  // a search leaves others out that are still there
+  // a search lacks statuses that still exist
   await save("/api/posts?kind=story&q=снег", []);
   expect(await shown("long", "deleted")).toEqual(["long", "deleted"]);
   await save("/api/posts?kind=story", [long, status("short", 1000), status("kept", 1000)]);

@@ -3,7 +3,6 @@ import { isRecord, textOf } from "../kit/records";
 import { sameData } from "../kit/same-data";
 import { isCurrentIdentity } from "../store/device-record";
 import type { OfflineIdentity, RecordStore } from "../store/offline-store";
-import { cachedAroundWindow } from "./around-window";
 import { keptReadAt } from "./kept-reads";
 import { visibleListingRows } from "./listing-rows";
 import { searchOfflineListings } from "./offline-listings";
@@ -14,7 +13,7 @@ import type { SavedAccess } from "./saved-access";
 import type { HistoryStore } from "./saved-history";
 import { conversationOfRead, refuse, type SavedRead } from "./saved-read";
 import { isAttachmentGone, viewSaved } from "./saved-view";
-import { savedWindow } from "./saved-window";
+import { cachedAroundWindow, savedWindow } from "./saved-window";
 import { hasStatusEnded } from "./status-files";
 
 export interface SavedAnswer {

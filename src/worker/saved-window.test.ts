@@ -36,7 +36,7 @@ async function open(more: Record<string, string> = {}, { saved = whole, since = 
   );
   if (!copy) return null;
   const { messages, window, cards } = copy.value as Record<string, unknown> & { messages: { id: string }[] };
-  // without them the screen would ask for no card
+  // without this field the screen would load no cards
   expect(cards).toEqual({ polls: 3 });
   const { beforeCursor, afterCursor, previousCreated } = window as Record<string, unknown>;
   return [messages[0]?.id, messages.at(-1)?.id, beforeCursor, afterCursor, previousCreated];

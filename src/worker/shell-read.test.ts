@@ -19,7 +19,7 @@ afterEach(() => caches.delete(name));
 interface Reply {
   status?: number;
   headers?: Record<string, string>;
-  /** Where a redirect has led. */
+  /** The address after a redirect. */
   url?: string;
   delayMs?: number;
 }
@@ -104,7 +104,7 @@ test("files of two releases never meet: the page stays with the one that is inst
   const digest = await textDigest("старое");
   await cache.put("/live.js", new Response("старое"));
   expect((await read("/live.js", "новое", {}, { digest })).text).toBe("старое");
-  // nothing is asked of the network: even its failure goes unnoticed
+  // the network isn't asked, so its failure doesn't matter
   expect((await read("/live.js", null, {}, { digest })).text).toBe("старое");
   expect([offline, await savedText("/live.js")]).toEqual([0, "старое"]);
   await cache.delete("/live.js");

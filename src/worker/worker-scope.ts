@@ -1,4 +1,4 @@
-/** What the worker uses of its global scope: the types of the page do not know it. */
+/** The part of the worker's global scope that it uses. The types for pages lack it. */
 
 export interface WorkerEvent extends Event {
   /** Keeps the worker alive. */
