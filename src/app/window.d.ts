@@ -36,7 +36,7 @@ interface WindowEventMap {
   "quilba-online": Event;
   /** Modules that have tried the network: the result, for the connectivity of the page. */
   "quilba-local-network": CustomEvent<import("../worker/offline-policy").NetworkStateDetail>;
-  /** Modules that have restricted the access to a chat: the copies on the device must be renewed now. */
+  /** The storage settings, and the block of a person: the data for offline use must be prepared now. */
   "quilba-offline-prepare": CustomEvent<{ owner: string | null }>;
   /** The preparation for offline use: its progress. */
   "quilba-offline-progress": CustomEvent<import("../offline/offline-preparation").PreparationProgress>;
@@ -48,7 +48,7 @@ interface WindowEventMap {
   "quilba-own-profile-updated": CustomEvent<import("../account/profile-identity-controller").ProfileSaved>;
   /** The camera of a conversation: a recorded video was attached, or its copy was kept on the device. */
   "quilba-video-recovery-updated": CustomEvent<{ owner: string; scope: string; target: string }>;
-  /** The calendar, bookings and rentals: an event or a reminder of this account has changed. */
+  /** The calendar, the event cards of chats and the rentals: an event or a reminder of this account has changed. */
   "quilba-calendar-changed": Event;
   /** The queue of the notes: a note was added or sent. Lists then read the queue and the server again. */
   "quilba-notes-changed": Event;
