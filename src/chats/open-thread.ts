@@ -4,24 +4,24 @@ import type { ChatAddress } from "../model/chat-address";
 import type { InboxRow } from "../model/chat-records";
 
 /**
- * One opening of one conversation. What it started ends with it, and nothing of it reaches the next one. What a part of
- * the conversation has to remember of it is that part's own: see `byOpening`.
+ * One opening of a conversation. Everything that was started for it ends with `life`, and `isOpen` keeps late results
+ * away from the next conversation. The parts of the conversation keep their own state for each opening, with `byOpening`.
  */
 export interface OpenThread {
   readonly owner: string;
   readonly address: ChatAddress;
   /** The other member of a personal chat. */
   readonly peer: string | null;
-  /** As the chat list names it. */
+  /** The name of the conversation in the chat list. */
   readonly chatName: string;
-  /** Its row in the chat list as it was then. `ownRow` gives the row as it is now. */
+  /** The row of the chat list as it was when the conversation was opened. `ownRow` returns the current one. */
   readonly atOpening: Readonly<InboxRow>;
   readonly life: Lifetime;
   /** The element that the conversation is drawn into. */
   readonly pane: HTMLElement;
-  /** Still the conversation on the screen, for the same account. */
+  /** Whether this conversation is still on the screen, for the same account. */
   isOpen(): boolean;
-  /** An element of the screen by its id. */
+  /** Returns an element of the screen by its id. */
   part<Kind extends HTMLElement = HTMLElement>(id: string): Kind;
 }
 
@@ -50,7 +50,7 @@ export function createOpenThread(app: App, owner: string, row: InboxRow, pane: H
   };
 }
 
-/** What one part of the conversation remembers, made anew for each opening. */
+/** Keeps the state of one part of the conversation. `create` makes a new state for each opening. */
 export function byOpening<State extends object>(create: (thread: OpenThread) => State): (thread: OpenThread) => State {
   const states = new WeakMap<OpenThread, State>();
   return (thread) => {

@@ -37,7 +37,7 @@ export const createAttachmentDrafts =
     async function drawList(): Promise<void> {
       const items = await archive.list(...place);
       if (!list || !isCurrent()) return;
-      // whoever clears up far down in a long list stays there
+      // keeps the height meanwhile, so that the user stays at the same place of a long list
       list.style.minHeight = `${list.clientHeight}px`;
       fill(list, items.length > 0 ? html`${items.map(row)}` : html`Малых черновиков вложений нет`);
       bind("[data-choose]", isCurrent, ({ dataset: { choose = "" } }) => use(choose));

@@ -42,7 +42,7 @@ const wayToPlace = (id: string): Markup =>
 const pickBox = (id: string): Markup =>
   html`<label><input type="checkbox" data-select-message="${id}" aria-label="Выбрать сообщение"><span>Выбрать</span></label>`;
 
-/** One bubble. Other parts of the conversation find it by its `data-message-id`. */
+/** Draws a bubble. Other parts of the conversation find it by its `data-message-id`. */
 export function messageArticle(
   { row, goesOn, isFound, isPicking }: Bubble,
   { owner, address, files, queuedControls, queuedMedia }: ArticleContext,

@@ -41,7 +41,7 @@ export const needsWholeHistory = ({ search, starredOnly }: ThreadSearchWish): bo
 export interface ThreadDateOptions {
   /** The newest page. */
   initial: ThreadPage;
-  /** What is searched for. */
+  /** The search text. */
   query: string;
   starredOnly?: boolean;
   /** The page before a cursor. */
