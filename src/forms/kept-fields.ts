@@ -84,7 +84,8 @@ export async function keepFields<Values extends object>(
 export type KeptFields<Values extends object> = Awaited<ReturnType<typeof keepFields<Values>>>;
 
 export interface KeptRequestOptions<Values extends object>
-  extends Omit<KeptFieldsOptions<Values>, "scope" | "renew" | "onRenewed"> {
+  extends Omit<KeptFieldsOptions<Values>, "scope" | "renew" | "onRenewed">,
+    Partial<Pick<KeptFieldsOptions<Values>, "scope">> {
   /** Puts another id into the form: by default into its field `requestId`. */
   setId?: (requestId: string) => void;
 }
@@ -103,8 +104,8 @@ export function keepRequest<Values extends { requestId?: string }>(
   }: KeptRequestOptions<Values>,
 ) {
   const opened = keepFields<Values>(form, {
-    ...options,
     scope: "chat",
+    ...options,
     renew: (values) => ({ ...values, requestId: uuid() }),
     onRenewed: ({ requestId = "" }) => setId(requestId),
   }).catch(orElse(null));

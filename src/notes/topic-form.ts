@@ -1,6 +1,7 @@
 import type { PageApp } from "../app/app";
+import { fillFields, readFields } from "../forms/form-fields";
 import { createFormRun } from "../forms/form-run";
-import { keepFields } from "../forms/kept-fields";
+import { keepRequest } from "../forms/kept-fields";
 import { openPanel, type Panel } from "../forms/panel";
 import { html } from "../kit/html";
 import { uuid } from "../kit/ids";
@@ -24,6 +25,7 @@ const openForm = (app: PageApp, owner: string, title: string, value = ""): Panel
     title,
     owner,
     content: html`<form id="topicForm"${!value && html` data-draft`}>
+      ${!value && html`<input type="hidden" name="requestId" value="${uuid()}">`}
       <label>Название<input name="title" maxlength="80" required autocomplete="off" dir="auto" value="${value}"></label>
       <p class="form-error" role="alert"></p>
       <button type="submit">Сохранить</button></form>`,
@@ -40,46 +42,29 @@ export function renameTopic({ app, owner, save, topic }: TopicFormOptions<Notebo
   });
 }
 
-export async function createTopic({ app, owner, save }: TopicFormOptions<NewTopic>): Promise<void> {
+export function createTopic({ app, owner, save }: TopicFormOptions<NewTopic>): void {
   const panel = openForm(app, owner, "Новая тема");
-  const field = titleIn(panel);
-  field.focus();
-  const form = field.form as HTMLFormElement;
-  const submit = form.querySelector("[type=submit]") as HTMLButtonElement;
+  const form = panel.root.querySelector("form") as HTMLFormElement;
   const line = form.querySelector(".form-error") as HTMLElement;
-  submit.disabled = true;
-  let requestId = uuid();
-  try {
-    const draft = await keepFields<NewTopic>(form, {
-      owner,
-      scope: "group",
-      target: "notebook-new-topic",
-      maxLength: 400,
-      isCurrent: panel.isCurrent,
-      read(value) {
-        if (!isRecord(value)) throw new Error("Сохранённый черновик темы не читается");
-        return { title: textOf(value.title), requestId: textOf(value.requestId) || uuid() };
-      },
-      renew: ({ title }) => ({ title, requestId: uuid() }),
-      onRenewed(value) {
-        requestId = value.requestId;
-      },
-      valuesOf: () => ({ title: field.value, requestId }),
-      fillForm(_, value) {
-        field.value = value.title;
-        requestId = value.requestId;
-      },
-      onSaved: (failure) => {
-        line.textContent = failure ? messageOf(failure) : "";
-      },
-    });
-    if (!panel.isCurrent()) return;
-    createFormRun(app.notice)("#topicForm", async () => {
-      await draft.submit(save);
-      panel.close();
-    });
-    submit.disabled = false;
-  } catch (error) {
-    if (panel.isCurrent()) line.textContent = messageOf(error);
-  }
+  titleIn(panel).focus();
+  const draft = keepRequest<NewTopic>(form, {
+    owner,
+    scope: "group",
+    target: "notebook-new-topic",
+    maxLength: 400,
+    isCurrent: panel.isCurrent,
+    read(value) {
+      if (!isRecord(value)) throw new Error("Сохранённый черновик темы не читается");
+      return { title: textOf(value.title), requestId: textOf(value.requestId) || uuid() };
+    },
+    valuesOf: () => readFields(form) as unknown as NewTopic,
+    fillForm: (_, topic) => fillFields(form, { ...topic }),
+    onSaved(failure) {
+      line.textContent = failure ? messageOf(failure) : "";
+    },
+  });
+  createFormRun(app.notice)("#topicForm", async () => {
+    await draft.submit(save);
+    panel.close();
+  });
 }
