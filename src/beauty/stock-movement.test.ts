@@ -16,7 +16,7 @@ beforeEach(() => {
 });
 
 /** The stock page in a window of its own. */
-async function openWindow() {
+async function openWindow(store = openDevice()) {
   const place = document.createElement("div");
   document.body.append(place);
   const paint = { id: "paint", title: "Краска", unit: "мл", kind: "consumable", balance: 0, allow_negative: false };
@@ -25,7 +25,7 @@ async function openWindow() {
   const movement = bindMovementForm(form, {
     owner: "anna",
     business: "salon",
-    outbox: createStockOutbox({ store: openDevice() }),
+    outbox: createStockOutbox({ store }),
     async send({ id, reason }) {
       if (answer === "shortage") throw new ApiError("Не хватает", 422, "stock_insufficient");
       applied.set(id, reason);
@@ -94,4 +94,28 @@ test("a page that dies before the answer leaves no text that could be sent again
   expect([next.reason(), next.isOpen()]).toEqual(["Брак", false]);
   await next.press();
   expect([(await openWindow()).reason(), reasons()]).toEqual(["", ["Брак"]]);
+});
+
+test("a movement that another window repeats in the same moment is booked once", async () => {
+  answer = "lost";
+  const first = await openWindow();
+  first.type("Брак");
+  await first.press();
+  answer = "yes";
+  let isFaster = false;
+  const device = openDevice();
+  const second = await openWindow({
+    ...device,
+    async loadSnapshot(owner, path) {
+      const record = await device.loadSnapshot(owner, path);
+      if (isFaster && path.startsWith("pending-send/")) {
+        isFaster = false;
+        expect(await first.press()).toBe("Движение сохранено");
+      }
+      return record;
+    },
+  });
+  isFaster = true;
+  expect(await second.press()).toBe("Движение сохранено");
+  expect([isFaster, second.reason(), reasons()]).toEqual([false, "", ["Брак"]]);
 });

@@ -4,7 +4,14 @@ import { orElse, unheard } from "../kit/faults";
 import { uuid } from "../kit/ids";
 import { isRecord } from "../kit/records";
 import { ApiError } from "../kit/request-json";
-import { readMovement, type StockDraftBody, type StockMovement, type StockOutbox, stockOutbox } from "./stock-outbox";
+import {
+  type ReadyMovement,
+  readMovement,
+  type StockDraftBody,
+  type StockMovement,
+  type StockOutbox,
+  stockOutbox,
+} from "./stock-outbox";
 
 /**
  * The form of a manual movement. While the server hasn't answered for the last one, the form holds that one, and sends
@@ -97,21 +104,13 @@ export function bindMovementForm(
   form.addEventListener("input", edited);
   form.addEventListener("change", edited);
 
-  /** The movement to send. Null when it was sent already, by another window or before this one could show it. */
-  async function findMovement(): Promise<unknown> {
-    if (waiting !== null) {
-      const slot = await outbox.read(owner, business);
-      return slot?.status === "pending" && slot.id === waiting ? slot.body : null;
-    }
+  /** Makes the typed text a movement that waits. Null when another window has sent the same text. */
+  async function prepareTyped(): Promise<ReadyMovement | null> {
     const { value } = await outbox.draft(owner, business);
-    const isSent = value !== null && "cleared" in value && value.revision === revision;
+    if (value !== null && "cleared" in value && value.revision === revision) return null;
     const body = typed();
-    return isSent ? null : { ...body, quantity: Number(body.quantity) };
-  }
-
-  async function prepare(movement: unknown) {
     try {
-      return await outbox.prepare(owner, business, movement);
+      return await outbox.prepare(owner, business, { ...body, quantity: Number(body.quantity) });
     } catch (error) {
       // the movement of another window comes first: it takes the place of a text that is safe
       const slot = await outbox.read(owner, business).catch(orElse(null));
@@ -130,13 +129,13 @@ export function bindMovementForm(
     /** Sends what stands in the form, and says how it went. */
     async submit(): Promise<string> {
       await saves;
-      const movement = await findMovement();
+      const movement = waiting === null ? await prepareTyped() : await outbox.repeat(owner, business, waiting);
       if (movement === null) {
         await restore();
         onSentElsewhere();
         return waiting === null ? "Это движение уже отправлено." : waits;
       }
-      const { id, body, epoch: at } = await prepare(movement);
+      const { id, body, epoch: at } = movement;
       lock(id);
       let reply: unknown;
       try {

@@ -80,6 +80,9 @@ function readDraft(value: unknown): StockMovementDraft | null {
 const slotFolder = "pending-send/stock/";
 const draftFolder = "draft/stock/";
 
+/** A movement that is safe on the device. Its answer is noted under the same `epoch`. */
+export type ReadyMovement = WaitingEntry & { epoch: number };
+
 export function createStockOutbox({
   store = offlineStore,
   makeId = uuid,
@@ -154,7 +157,7 @@ export function createStockOutbox({
     },
 
     /** The movement is safe and may be sent. One that already waits keeps its id, and lets no other one past. */
-    async prepare(owner: string, business: string, body: unknown): Promise<WaitingEntry & { epoch: number }> {
+    async prepare(owner: string, business: string, body: unknown): Promise<ReadyMovement> {
       const movement = readMovement(body);
       if (!movement) throw new Error("Проверьте позицию, количество и причину движения");
       const epoch = await store.offlineEpoch();
@@ -169,6 +172,16 @@ export function createStockOutbox({
       if (entry?.status !== "pending")
         throw new Error("Не удалось сохранить движение на устройстве. Отправка отменена");
       return { ...entry, epoch };
+    },
+
+    /**
+     * The movement that waits under this id, to be sent once more. Null when another window has had the answer: `prepare`
+     * would take the same movement for a new one then.
+     */
+    async repeat(owner: string, business: string, id: string): Promise<ReadyMovement | null> {
+      const epoch = await store.offlineEpoch();
+      const entry = await this.read(owner, business);
+      return entry?.status === "pending" && entry.id === id ? { ...entry, epoch } : null;
     },
 
     /** The server has applied it. */
