@@ -236,6 +236,20 @@ describe("a chosen file", () => {
   });
 });
 
+test("a file that is chosen while another window chooses one takes its place, and neither is lost", async () => {
+  const { choose, thread, follow, stores } = await openPage();
+  await choose(thread, photo("Ладога.png"));
+  const { save } = stores.archive;
+  stores.archive.save = async (...item) => {
+    stores.archive.save = save;
+    await createAttachmentDraftStore(createOfflineStore({ name })).save(...place, photo("Онега.png"), "r1");
+    await follow(thread);
+    return save(...item);
+  };
+  expect([await choose(thread, photo("Волга.png")), card()]).toEqual([true, "Волга.png"]);
+  expect((await stores.archive.list(...place)).map((item) => item.name)).toEqual(["Ладога.png", "Онега.png"]);
+});
+
 describe("a large file", () => {
   const list = async ({ large }: Awaited<ReturnType<typeof openPage>>) =>
     (await large.draft.list("chat", "c1")).map(({ file, selected }) => `${selected ? "→ " : ""}${file.name}`);

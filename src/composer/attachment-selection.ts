@@ -156,6 +156,9 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
   const needsArchive = ({ isLarge, file, uploaded, storage }: ComposerAttachment) =>
     !isLarge && storage.state !== "changed" && (file.size > 0 || uploaded !== null);
 
+  const archiveFile = ({ owner, address }: OpenThread, attachment: ComposerAttachment) =>
+    archive.save(owner, address.scope, address.target, attachment);
+
   function release(thread: OpenThread, attachment: ComposerAttachment): void {
     if (attachment.url) URL.revokeObjectURL(attachment.url);
     setAttachment(thread, null);
@@ -194,10 +197,9 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
 
     /** Archives the attached file before a large file of this conversation replaces it. */
     async makeRoom(thread: OpenThread): Promise<void> {
-      const { owner, address } = thread;
       const attachment = get(thread);
       if (!attachment) return;
-      if (needsArchive(attachment)) await archive.save(owner, address.scope, address.target, attachment);
+      if (needsArchive(attachment)) await archiveFile(thread, attachment);
       stopSaving(attachment);
       await attachment.saved;
     },
@@ -206,7 +208,11 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
     async takeKept(thread: OpenThread): Promise<void> {
       const attachment = get(thread);
       if (attachment) release(thread, attachment);
-      if (attachment?.draftRevision && !attachment.isLarge) await files.clear(thread, attachment.draftRevision);
+      if (attachment?.draftRevision && !attachment.isLarge) {
+        // another window may have chosen it after `makeRoom`
+        if (needsArchive(attachment)) await archiveFile(thread, attachment);
+        await files.clear(thread, attachment.draftRevision);
+      }
       await restore(thread);
       drafts.change(thread);
       focusMessage(thread);
@@ -237,13 +243,18 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
       { file, isLarge = false, archiveId, after }: Candidate,
       isWanted: () => boolean,
     ): Promise<ComposerAttachment | null> {
-      const { owner, address } = thread;
       // if the queue refuses the message that is being sent, its file returns to the composer
       await leaving.get(keyOf(thread));
       if (!isWanted()) return null;
-      const previous = get(thread);
-      if (previous && needsArchive(previous)) await archive.save(owner, address.scope, address.target, previous);
-      if (!isWanted() || get(thread) !== previous) return null;
+      let previous = get(thread);
+      while (previous && needsArchive(previous)) {
+        await archiveFile(thread, previous);
+        if (!isWanted()) return null;
+        const now = get(thread);
+        if (now === previous) break;
+        // another window has chosen a file meanwhile, which makes room just like the one before
+        previous = now;
+      }
       const attachment = attachmentOf(file, URL.createObjectURL(file), { isLarge, archiveId });
       if (previous) stopSaving(previous);
       if (previous?.url) URL.revokeObjectURL(previous.url);
