@@ -141,7 +141,7 @@ test("a topic by permission opens for the member's time, and its discussion with
   expect((await say(boris, topic.id, "m1")).status).toBe(200);
   const settings = async () =>
     (await owner.get(`/api/group-topics/topic-access?group=${group}&topic=${topic.id}`)).body.grants;
-  expect(await settings()).toEqual([{ member: boris.account, expiresAt: end }]);
+  expect(await settings()).toEqual([{ member: boris.account, expiresAt: end, canPublish: true }]);
 
   world.clock.now = end - dayMs;
   const reminders = (await list(boris)).topics.map((one: { access: { reminder?: unknown } }) => one.access.reminder);
@@ -155,4 +155,33 @@ test("a topic by permission opens for the member's time, and its discussion with
   expect(await open()).toEqual([true, true]);
   await call(owner, "topic-access/revoke", { topic: topic.id, member: boris.account });
   expect(await open()).toEqual([false, false]);
+});
+
+test("a discussion without its materials stays closed to those who couldn't read them", async () => {
+  const vera = world.person("Вера");
+  await vera.post("/api/groups/join", { group });
+  const { id: topic, comments_topic: discussion } = await create("t1");
+  const end = world.clock.now + dayMs;
+  const grant = (member: string) =>
+    call(owner, "topic-access/grant", { topic, member, expiresAt: end, canPublish: false });
+  const link = (commentsTopic: string | null) => call(owner, "configure", { topic, closed: false, commentsTopic });
+  const readers = async () =>
+    Promise.all([boris, vera].map(async (who) => (await read(who, discussion)).status === 200));
+
+  await call(owner, "topic-access/configure", { topic, restricted: true });
+  await grant(boris.account);
+  expect(await readers()).toEqual([true, false]);
+  await link(null);
+  expect(await readers()).toEqual([true, false]);
+  expect((await read(boris, discussion)).body.access.expiresAt).toBe(end);
+
+  // with its materials it opens to their new readers again
+  await link(discussion);
+  await grant(vera.account);
+  expect(await readers()).toEqual([true, true]);
+
+  // another discussion in its place opens it to nobody, either
+  await call(owner, "topic-access/revoke", { topic, member: vera.account });
+  await link((await create("t2", { kind: "discussion", withDiscussion: false })).id);
+  expect(await readers()).toEqual([true, false]);
 });

@@ -67,7 +67,7 @@ interface Topic extends TopicRow {
 const dayMs = 86_400_000;
 
 export function routes(app: Hono<Env>, service: Service): void {
-  const { one, all, run, now } = service;
+  const { one, all, run, atomic, now } = service;
 
   function topicsOf(group: Chat, account: string): Topic[] {
     const rows = all<TopicRow>(
@@ -184,22 +184,55 @@ export function routes(app: Hono<Env>, service: Service): void {
     return context.json(reply);
   });
 
+  /** The permissions for a topic that haven't ended, as a text to compare. */
+  const grantsOf = (topic: string) =>
+    JSON.stringify(
+      all(
+        "select account, expires from topic_grants where topic = ? and (expires is null or expires > ?) order by account",
+        topic,
+        now(),
+      ),
+    );
+
+  /** A discussion that loses its materials stays closed to those who couldn't read them: their limits become its own. */
+  function keepLimits(group: Chat, materials: Topic, discussion: Topic): void {
+    const permitted = all<{ account: string }>("select account from topic_grants where topic = ?", materials.id);
+    const readers = permitted
+      .map(({ account }) => ({ account, until: topicOf(topicsOf(group, account), discussion.id).until }))
+      .filter(({ until }) => until > now());
+    run("update topics set restricted = 1 where id = ?", discussion.id);
+    run("delete from topic_grants where topic = ?", discussion.id);
+    for (const { account, until } of readers) {
+      const expires = Number.isFinite(until) ? until : null;
+      run("insert into topic_grants (topic, account, expires) values (?, ?, ?)", discussion.id, account, expires);
+    }
+  }
+
   app.post("/api/group-topics/configure", async (context) => {
     const form = await readBody(context);
     const { account } = context.var;
-    const topics = topicsOf(openOwnGroup(account, form.group), account);
+    const group = openOwnGroup(account, form.group);
+    const topics = topicsOf(group, account);
     const topic = topicOf(topics, form.topic);
     const comments = form.commentsTopic ? topicOf(topics, form.commentsTopic) : null;
     // two discussions that refer to each other would both disappear from the list
     if (comments && (topic.kind !== "materials" || comments.kind !== "discussion")) {
       throw new Refusal(400, "Вопросы к материалам задают в теме-обсуждении.");
     }
-    run(
-      "update topics set closed = ?, comments_topic = ? where id = ?",
-      form.closed === true ? 1 : 0,
-      comments?.id ?? null,
-      topic.id,
-    );
+    const left = topics.find(({ id }) => id === topic.comments_topic && id !== comments?.id);
+    const isLeftAlone = !topics.some(({ id, comments_topic }) => comments_topic === left?.id && id !== topic.id);
+    atomic(() => {
+      if (left && isLeftAlone && topic.restricted) keepLimits(group, topic, left);
+      // the discussion comes back as it was left, and newcomers of the materials read it, too
+      if (comments?.restricted && topic.restricted && grantsOf(topic.id) === grantsOf(comments.id))
+        run("update topics set restricted = 0 where id = ?", comments.id);
+      run(
+        "update topics set closed = ?, comments_topic = ? where id = ?",
+        form.closed === true ? 1 : 0,
+        comments?.id ?? null,
+        topic.id,
+      );
+    });
     return context.json({ ok: true });
   });
 
@@ -257,8 +290,8 @@ export function routes(app: Hono<Env>, service: Service): void {
       group.id,
       account,
     );
-    const grants = all(
-      `select account as member, topic_grants.expires as expiresAt
+    const grants = all<{ can_publish: number }>(
+      `select account as member, topic_grants.expires as expiresAt, can_publish
        from topic_grants join members using (account)
        where topic = ? and chat = ? and status = 'accepted'
          and (topic_grants.expires is null or topic_grants.expires > ?)`,
@@ -266,7 +299,11 @@ export function routes(app: Hono<Env>, service: Service): void {
       group.id,
       now(),
     );
-    return context.json({ access: { restricted: topic.restricted === 1 }, members, grants });
+    return context.json({
+      access: { restricted: topic.restricted === 1 },
+      members,
+      grants: grants.map(({ can_publish, ...grant }) => ({ ...grant, canPublish: can_publish === 1 })),
+    });
   });
 
   /** Finds the topic of a form that only the owner may send. */

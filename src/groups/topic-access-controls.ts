@@ -17,10 +17,16 @@ const terms = [
   [365, "Год (365 дней)"],
 ] as const;
 
+interface Grant {
+  member: string;
+  expiresAt: number | null;
+  canPublish: boolean;
+}
+
 interface Settings {
   restricted: boolean;
   members: { id: string; name: string }[];
-  grants: { member: string; expiresAt: number | null }[];
+  grants: Grant[];
 }
 
 function readSettings(reply: unknown, owner: string): Settings {
@@ -32,25 +38,33 @@ function readSettings(reply: unknown, owner: string): Settings {
       .filter(isRecord)
       .map(({ id, name }) => ({ id: textOf(id), name: textOf(name) || "Участник" }))
       .filter(({ id }) => id && id !== owner),
-    grants: grants.filter(isRecord).map(({ member, expiresAt }) => ({
+    grants: grants.filter(isRecord).map(({ member, expiresAt, canPublish }) => ({
       member: textOf(member),
       expiresAt: typeof expiresAt === "number" ? expiresAt : null,
+      canPublish: canPublish === true,
     })),
   };
 }
 
-function content({ restricted, members, grants }: Settings) {
+/** The terms to choose from. A member who has a permission keeps its end, unless the owner chooses another one. */
+function termOptions(grant: Grant | undefined) {
+  const end = grant?.expiresAt;
+  return html`${end && html`<option value="same" selected>До ${dateWithYear(end)}</option>`}${terms.map(
+    ([days, label]) => html`<option value="${days}">${label}</option>`,
+  )}<option value="forever"${end === null && html` selected`}>Бессрочно</option>`;
+}
+
+function content({ restricted, members, grants }: Settings, chosen: string | undefined) {
+  const grant = grants.find(({ member }) => member === chosen);
   const names = new Map(members.map(({ id, name }) => [id, name]));
   return html`<label><input type="checkbox" name="restricted"${restricted && html` checked`}><span>Только по разрешению владельца</span></label>
     <button class="secondary" type="button" data-configure>Сохранить доступ к теме</button>
     <h3>Ручное разрешение</h3><p class="hint">Разрешение владельца не требует автоматической оплаты.</p>
     <label>Участник для доступа к теме<select name="member">${members.map(
-      ({ id, name }) => html`<option value="${id}">${name}</option>`,
+      ({ id, name }) => html`<option value="${id}"${id === chosen && html` selected`}>${name}</option>`,
     )}</select></label>
-    <label>Срок доступа к теме<select name="term">${terms.map(
-      ([days, label]) => html`<option value="${days}">${label}</option>`,
-    )}<option value="forever">Бессрочно</option></select></label>
-    <label><input type="checkbox" name="canPublish"><span>Разрешить публикации в теме</span></label>
+    <label>Срок доступа к теме<select name="term">${termOptions(grant)}</select></label>
+    <label><input type="checkbox" name="canPublish"${grant?.canPublish && html` checked`}><span>Разрешить публикации в теме</span></label>
     <button class="primary" type="button" data-grant>Предоставить доступ</button>${
       members.length === 0 && html`<p class="hint">В группе пока нет других участников.</p>`
     }${
@@ -82,9 +96,11 @@ export function mountTopicAccessControls(
   let settings: Settings | null = null;
   let isBusy = false;
 
-  async function load(): Promise<void> {
-    settings = readSettings(await api(`/topics/topic-access?${new URLSearchParams(address)}`), owner);
-    if (isCurrent()) fill(root, content(settings));
+  async function load(chosen?: string): Promise<void> {
+    const read = readSettings(await api(`/topics/topic-access?${new URLSearchParams(address)}`), owner);
+    settings = read;
+    const member = read.members.find(({ id }) => id === chosen) ?? read.members[0];
+    if (isCurrent()) fill(root, content(read, member?.id));
   }
 
   /** Runs one action at a time, with all controls disabled. */
@@ -100,39 +116,61 @@ export function mountTopicAccessControls(
     tellStatus(said);
   }
 
-  const change = (path: string, body: Record<string, unknown>) =>
-    run(
-      "Сохраняем…",
-      async () => {
-        await api(`/topics/topic-access/${path}`, { ...address, ...body });
-        await load();
-      },
-      "Сохранено",
-    );
+  const send = (path: string, body: object) => api(`/topics/topic-access/${path}`, { ...address, ...body });
+  const member = () => part<HTMLSelectElement>("[name=member]").value;
+
+  const isTicked = () => part<HTMLInputElement>("[name=restricted]").checked;
+
+  async function saveRestriction(): Promise<void> {
+    const restricted = isTicked();
+    await send("configure", { restricted });
+    if (settings) settings.restricted = restricted;
+  }
+
+  /** Sends a change of one member. An owner who has ticked the box before means that, too. */
+  async function changeMember(path: "grant" | "revoke", body: Pick<Grant, "member"> & Partial<Grant>): Promise<void> {
+    const chosen = member();
+    // the permission comes first: otherwise the member would lose the topic for a moment
+    await send(path, body);
+    if (settings?.restricted !== isTicked()) await saveRestriction();
+    await load(chosen);
+  }
+
+  /** The end of the chosen term; undefined when there is none. */
+  function chosenEnd(): number | null | undefined {
+    const term = part<HTMLSelectElement>("[name=term]").value;
+    if (term === "forever") return null;
+    if (term === "same") return settings?.grants.find((grant) => grant.member === member())?.expiresAt;
+    const days = terms.find(([days]) => String(days) === term)?.[0];
+    return days && now() + days * dayMs;
+  }
 
   function grant(): Promise<void> | void {
-    const member = part<HTMLSelectElement>("[name=member]").value;
-    const term = part<HTMLSelectElement>("[name=term]").value;
-    const days = terms.find(([days]) => String(days) === term)?.[0];
-    const isListed = settings?.members.some(({ id }) => id === member);
-    if (!isListed || (!days && term !== "forever")) return tellStatus("Выберите участника и срок");
+    const [chosen, expiresAt] = [member(), chosenEnd()];
+    const isListed = settings?.members.some(({ id }) => id === chosen);
+    if (!isListed || expiresAt === undefined) return tellStatus("Выберите участника и срок");
     const canPublish = part<HTMLInputElement>("[name=canPublish]").checked;
-    return change("grant", { member, expiresAt: days ? now() + days * dayMs : null, canPublish });
+    return run("Сохраняем…", () => changeMember("grant", { member: chosen, expiresAt, canPublish }), "Сохранено");
   }
 
   section.ontoggle = () => {
     if (!section.open || settings) return;
     fill(root, html`<p class="hint" role="status"></p>`);
-    void run("Загружаем участников и сроки…", load, "");
+    void run("Загружаем участников и сроки…", () => load(), "");
+  };
+  root.onchange = ({ target }) => {
+    if (!(target instanceof HTMLSelectElement) || target.name !== "member") return;
+    const grant = settings?.grants.find(({ member }) => member === target.value);
+    fill(part("[name=term]"), termOptions(grant));
+    part<HTMLInputElement>("[name=canPublish]").checked = grant?.canPublish === true;
   };
   root.onclick = ({ target }) => {
     const button = target instanceof Element ? target.closest("button") : null;
     if (!button) return;
-    const { configure, grant: isGrant, revoke } = button.dataset;
-    if (configure !== undefined)
-      void change("configure", { restricted: part<HTMLInputElement>("[name=restricted]").checked });
+    const { configure, grant: isGrant, revoke: from } = button.dataset;
+    if (configure !== undefined) void run("Сохраняем…", saveRestriction, "Сохранено");
     if (isGrant !== undefined) void grant();
-    if (revoke !== undefined) void change("revoke", { member: revoke });
+    if (from !== undefined) void run("Сохраняем…", () => changeMember("revoke", { member: from }), "Сохранено");
   };
   return section;
 }

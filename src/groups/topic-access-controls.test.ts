@@ -1,0 +1,85 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { mountTopicAccessControls } from "./topic-access-controls";
+
+const now = Date.parse("2026-11-03T09:00:00Z");
+const dayMs = 86_400_000;
+const members = ["anna", "boris", "vera", "gleb"].map((id) => ({ id, name: id }));
+
+let section: HTMLDetailsElement;
+let sent: [path: string, body: Record<string, unknown>][];
+let access: { restricted: boolean };
+let grants: { member: string; expiresAt: number | null; canPublish: boolean }[];
+
+const part = <Kind extends Element = HTMLInputElement>(selector: string) => section.querySelector(selector) as Kind;
+const status = () => part("[role=status]").textContent;
+const shown = () => [
+  part<HTMLSelectElement>("[name=term]").selectedOptions[0]?.textContent,
+  part("[name=canPublish]").checked,
+];
+
+function choose(name: string, value: string): void {
+  const field = part<HTMLSelectElement>(`[name=${name}]`);
+  field.value = value;
+  field.dispatchEvent(new Event("change", { bubbles: true }));
+}
+
+async function press(button: string): Promise<void> {
+  part<HTMLButtonElement>(button).click();
+  await vi.waitFor(() => expect(status()).toBe("Сохранено"));
+}
+
+beforeEach(async () => {
+  sent = [];
+  access = { restricted: false };
+  grants = [
+    { member: "vera", expiresAt: now + 5 * dayMs, canPublish: true },
+    { member: "gleb", expiresAt: null, canPublish: false },
+  ];
+  const api = async (path: string, body?: Record<string, unknown>) => {
+    if (!body) return { access, members, grants };
+    const { group, topic, ...more } = body;
+    sent.push([path.replace("/topics/topic-access/", ""), more]);
+    if (path.endsWith("/configure")) access = { restricted: more.restricted === true };
+    return {};
+  };
+  const page = { group: { id: "g1" }, owner: "anna", api, isCurrent: () => true };
+  section = mountTopicAccessControls(page as never, { id: "t1" }, () => now);
+  document.body.replaceChildren(section);
+  section.open = true;
+  await vi.waitFor(() => expect(part("[data-grant]")?.matches(":enabled")).toBe(true));
+});
+
+test("the form shows what the chosen member has, and keeps it unless the owner changes it", async () => {
+  expect(shown()).toEqual(["Сутки", false]);
+  choose("member", "gleb");
+  expect(shown()).toEqual(["Бессрочно", false]);
+  choose("member", "vera");
+  expect(shown()).toEqual([expect.stringMatching(/^До 8 нояб. 2026/), true]);
+
+  await press("[data-grant]");
+  choose("term", "30");
+  await press("[data-grant]");
+  const vera = { member: "vera", canPublish: true };
+  expect(sent).toEqual([
+    ["grant", { ...vera, expiresAt: now + 5 * dayMs }],
+    ["grant", { ...vera, expiresAt: now + 30 * dayMs }],
+  ]);
+});
+
+test("whoever ticks the box and then permits a member has closed the topic to the others", async () => {
+  part("[name=restricted]").click();
+  choose("member", "boris");
+  await press("[data-grant]");
+  expect(sent).toEqual([
+    ["grant", { member: "boris", expiresAt: now + dayMs, canPublish: false }],
+    ["configure", { restricted: true }],
+  ]);
+  expect([part("[name=restricted]").checked, part("[name=member]").value]).toEqual([true, "boris"]);
+
+  part("[name=restricted]").click();
+  choose("term", "7");
+  await press("[data-configure]");
+  expect(sent.at(-1)).toEqual(["configure", { restricted: false }]);
+  // the term that nobody has sent yet is still chosen
+  expect(shown()).toEqual(["Неделя", false]);
+});
