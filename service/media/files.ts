@@ -12,7 +12,7 @@ import { Refusal } from "../refusal";
 import type { Service } from "../service";
 import type { Env } from "../session";
 import { isOpenFolder } from "../stories/highlights";
-import { isShown as isPostShown } from "../stories/posts";
+import { isMeantFor, isShown as isPostShown } from "../stories/posts";
 
 export const tables = `
   create table if not exists files (
@@ -64,8 +64,9 @@ export const isReferenced = ({ one }: Service, id: string): boolean =>
  * SQL: whether `@account` may see the publication at `@now`, either by itself or in a folder, where it doesn't
  * expire.
  */
-const isPublished = (post: string) => `(${isPostShown(post)} or exists (select 1 from highlight_items
-  join highlight_folders on highlight_folders.id = folder where post = ${post}.id and ${isOpenFolder("highlight_folders")}))`;
+const isPublished = (post: string) => `(${isPostShown(post)} or ${isMeantFor(post)} and exists (
+  select 1 from highlight_items join highlight_folders on highlight_folders.id = folder
+  where post = ${post}.id and ${isOpenFolder("highlight_folders")}))`;
 
 export const pathOf = ({ settings }: Service, id: string) => join(settings.data, "files", id);
 

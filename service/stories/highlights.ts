@@ -5,9 +5,12 @@ import { once } from "../once";
 import { Refusal } from "../refusal";
 import type { Service } from "../service";
 import type { Env } from "../session";
-import { isWelcome } from "./posts";
+import { isMeantFor, isWelcome } from "./posts";
 
-/** Folders in which people keep their statuses beyond their end. The folder decides who can see them. */
+/**
+ * Folders in which people keep their statuses beyond their end. In a folder that is
+ * open to all, each status still has the audience for which it was published.
+ */
 export const tables = `
   create table if not exists highlight_folders (
     id text primary key,
@@ -48,8 +51,9 @@ export function routes(app: Hono<Env>, service: Service): void {
         items: all(
           `select highlight_items.id, body, media, coalesce(mime, '') as mime
            from highlight_items join posts on posts.id = post left join files on files.id = media
-           where folder = ? order by highlight_items.created desc, highlight_items.rowid desc`,
-          folder.id,
+           where folder = @folder and ${isMeantFor("posts")}
+           order by highlight_items.created desc, highlight_items.rowid desc`,
+          { folder: folder.id, account },
         ),
       })),
     );

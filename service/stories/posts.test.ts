@@ -105,23 +105,29 @@ test("what somebody liked, saved, pinned and said is counted", async () => {
   );
 });
 
-test("a status ends, and its file with it; a folder keeps it for those to whom the folder is open", async () => {
+test("a status ends, and its file with it; a folder keeps it for those who could see it", async () => {
   const [gone, kept] = [await upload(anna), await upload(anna)];
   await publish(anna, "gone", { kind: "story", duration: "1", media: gone });
   await publish(anna, "kept", { kind: "story", duration: 1, media: kept, audience: "contacts" });
   const { id: folder } = (await anna.post("/api/highlights/folder", { title: "Ладога", visibility: "public" })).body;
   expect((await boris.post("/api/highlights/save", { post: "kept", folder })).status).toBe(404);
   await anna.post("/api/highlights/save", { post: "kept", folder });
+  // only its author learns which folder loses it when it is deleted
+  const foldersFor = async (who: TestBrowser) =>
+    (await who.get("/api/posts?kind=story")).body.find(({ id }: { id: string }) => id === "kept").folders;
+  expect([await foldersFor(anna), await foldersFor(boris)]).toEqual([["Ладога"], undefined]);
   world.clock.now += dayMs;
   runHourly(world.service);
   expect(await seenBy(boris, "kind=story")).toEqual([]);
-  const shown = async () => (await vera.get(`/api/highlights?owner=${anna.account}`)).body;
-  expect(await shown()).toMatchObject([{ id: folder, items: [{ body: "Ладога", media: kept }] }]);
-  expect([(await vera.fetch(`/api/files/${gone}`)).status, (await vera.fetch(`/api/files/${kept}`)).status]).toEqual([
-    404, 200,
-  ]);
+  const shown = async (who: TestBrowser) => (await who.get(`/api/highlights?owner=${anna.account}`)).body;
+  const files = (who: TestBrowser) =>
+    Promise.all([gone, kept].map(async (id) => (await who.fetch(`/api/files/${id}`)).status));
+  expect(await shown(boris)).toMatchObject([{ id: folder, items: [{ body: "Ладога", media: kept }] }]);
+  expect(await files(boris)).toEqual([404, 200]);
+  // Vera isn't among the contacts for whom it was published
+  expect([await shown(vera), await files(vera)]).toMatchObject([[{ id: folder, items: [] }], [404, 404]]);
   await anna.post("/api/highlights/folder", { id: folder, title: "Ладога", visibility: "private" });
-  expect([await shown(), (await vera.fetch(`/api/files/${kept}`)).status]).toEqual([[], 404]);
+  expect([await shown(boris), await files(boris)]).toEqual([[], [404, 404]]);
   expect(existsSync(pathOf(world.service, gone))).toBe(false);
   await anna.post("/api/posts/delete", { post: "kept" });
   expect((await anna.get("/api/highlights")).body).toMatchObject([{ items: [] }]);

@@ -70,9 +70,12 @@ export const isWelcome = (author: string) => `(
   not ${isApart(author, "@account")}
   and not exists (select 1 from publication_exclusions where account = ${author} and peer = @account))`;
 
-const isOpen = (post: string) => `(${post}.expires is null or ${post}.expires > @now)
-  and (${post}.author = @account or ${isWelcome(`${post}.author`)} and (${post}.audience = 'all'
+/** SQL: whether `@account` belongs to those for whom the author has published. */
+export const isMeantFor = (post: string) => `(${post}.author = @account
+  or ${isWelcome(`${post}.author`)} and (${post}.audience = 'all'
     or exists (select 1 from relations where account = ${post}.author and kind = 'contacts' and peer = @account)))`;
+
+const isOpen = (post: string) => `(${post}.expires is null or ${post}.expires > @now) and ${isMeantFor(post)}`;
 
 /** SQL: whether `@account` may see the post at `@now`. For a repost, the original must be visible, too. */
 export const isShown = (post: string) => `(${isOpen(post)} and (${post}.shared is null
@@ -93,6 +96,8 @@ export interface PostRow {
   city: string;
   liked: number;
   saved: number;
+  /** The titles of the author's folders that keep this status, as JSON; only the author gets them. */
+  folders: string | null;
   [field: string]: unknown;
 }
 
@@ -102,7 +107,11 @@ export const postColumns = `posts.id, posts.author, posts.kind, posts.created, p
   coalesce(files.mime, '') as media_mime, coalesce(accounts.name, '') as name,
   coalesce(json_extract(profile, '$.city'), '') as city, coalesce(json_extract(profile, '$.allow_messages'), 1) as allow_messages,
   ${countOf("post_marks", "and kind = 'like'")} as likes, ${countOf("post_comments", `and ${isCommentShown}`)} as comments,
-  ${isMarked("like")} as liked, ${isMarked("save")} as saved`;
+  ${isMarked("like")} as liked, ${isMarked("save")} as saved,
+  case when posts.author = @account and posts.kind = 'story' then (
+    select nullif(json_group_array(title), '[]') from highlight_items
+      join highlight_folders on highlight_folders.id = folder where post = posts.id
+  ) end as folders`;
 export const postTables = `posts join posts source on source.id = coalesce(posts.shared, posts.id)
   join accounts on accounts.id = posts.author left join files on files.id = source.media`;
 
@@ -110,6 +119,7 @@ const flags = ["liked", "saved", "pinned", "allow_comments", "allow_messages"];
 export const shownPost = (row: PostRow) => ({
   ...row,
   ...Object.fromEntries(flags.map((name) => [name, Boolean(row[name])])),
+  folders: row.folders === null ? undefined : JSON.parse(row.folders),
 });
 
 /** Deletes expired statuses that aren't in a folder. */

@@ -23,6 +23,13 @@ const without = (isGone: (post: FeedPost) => boolean) => (posts: Posts) => posts
 const like = (active: boolean) => (post: FeedPost) =>
   Boolean(post.liked) === active ? post : { ...post, liked: active, likes: (post.likes ?? 0) + (active ? 1 : -1) };
 
+/** What the question before a deletion says about the folders that keep the status. */
+function folderLoss(folders: unknown): string {
+  if (!Array.isArray(folders) || folders.length === 0) return "";
+  const titles = new Intl.ListFormat("ru-RU").format(folders.map((title) => `«${title}»`));
+  return `Статус исчезнет и из ${folders.length === 1 ? "папки" : "папок"} ${titles}. `;
+}
+
 export function createPostActions(app: App) {
   const { api, notice } = app;
   const { needProfile } = createProfileNeed(app);
@@ -50,10 +57,10 @@ export function createPostActions(app: App) {
     notice("Репост добавлен в ленту");
   }
 
-  async function remove(page: FeedPage, { id }: FeedPost): Promise<void> {
+  async function remove(page: FeedPage, { id, folders }: FeedPost): Promise<void> {
     const isSure = await ask({
       title: "Удалить публикацию?",
-      text: "Текст и комментарии будут удалены без возможности восстановления через приложение. Ссылки в сохранённом и репостах перестанут показывать исходный текст. Сохранённые другими людьми снимки экрана удалить невозможно.",
+      text: `${folderLoss(folders)}Текст и комментарии будут удалены без возможности восстановления через приложение. Ссылки в сохранённом и репостах перестанут показывать исходный текст. Сохранённые другими людьми снимки экрана удалить невозможно.`,
       yes: "Удалить публикацию",
       isHarmful: true,
     });

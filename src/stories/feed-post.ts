@@ -31,6 +31,8 @@ export interface FeedPost {
   /** The author takes personal messages. */
   allow_messages?: boolean;
   allow_comments?: boolean;
+  /** The titles of the author's folders that keep this status beyond its end. */
+  folders?: string[];
   deleted?: boolean;
 }
 

@@ -92,6 +92,22 @@ test.each<[FeedRoute, string, string]>([
   expect(main.querySelector("[data-compose-post]") !== null).toBe(route !== "saved");
 });
 
+test("before a status is deleted, its author learns which folders lose it", async () => {
+  const own = { author: "anna", kind: "story", expires: Date.now() + 60_000 } as const;
+  answers["posts?kind=post&mine=1"] = () => [post("a", { ...own, folders: ["Озёра", "Юг"] }), post("b", own)];
+  await open("myposts");
+  for (const [id, loss] of [
+    ["a", "Статус исчезнет и из папок «Озёра» и «Юг». Текст и комментарии"],
+    ["b", "Текст и комментарии"],
+  ] as const) {
+    const deletion = act(id, "delete");
+    const text = () => document.querySelector(".question p")?.textContent;
+    await vi.waitFor(() => expect(text()).toMatch(new RegExp(`^${loss}`)));
+    document.querySelector<HTMLDialogElement>(".question")?.close();
+    await deletion;
+  }
+});
+
 test("a card says for whom it is, and offers what its reader may do", async () => {
   answers["posts?kind=post"] = () => [
     post("a", { audience: "contacts", shared_id: "x", body: "<b>Жирный</b>" }),
