@@ -369,6 +369,26 @@ for (const [name, button, call] of [
   });
 }
 
+test("an exit takes everything, though its page is closed right after the press", async ({
+  page,
+  context,
+  service,
+}) => {
+  const network = await openFaultyNetwork(service);
+  const owner = await openAccountPage(page, service, network.address);
+  await page.getByRole("button", { name: "Выйти здесь" }).click();
+  network.onCall = ({ url }) => {
+    if (url === "/auth/session-revoke") network.delayMs = 500;
+  };
+  await confirmExit(page);
+  await expect.poll(() => network.calls).toContain("POST /auth/session-revoke");
+  await page.close();
+  const login = await context.newPage();
+  await login.goto(`${network.address}/login`);
+  await expect.poll(() => tracesOf(login, owner)).toBe(0);
+  await network.close();
+});
+
 test("a session that the server has ended closes the device and keeps what it has; an exit then takes that too", async ({
   page,
   context,

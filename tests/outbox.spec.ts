@@ -245,6 +245,17 @@ test("before an exit", async ({ context, service }) => {
   await expect(question).toContainText("Всё отправлено.");
   expect(await arrived()).toEqual(["Уже еду"]);
 
+  // the server has a text soon after it was typed, though the chat list on the device is older
+  await question.getByRole("button", { name: "Отмена" }).click();
+  const typing = await context.newPage();
+  await openApp(typing, service);
+  await typing.locator(".chat-row").click();
+  await typing.locator("#messageInput").fill("Скоро буду");
+  await typing.waitForResponse("**/api/chat-options");
+  await typing.close();
+  await account.getByRole("button", { name: "Выйти здесь" }).click();
+  await expect(question).toContainText("Всё отправлено.");
+
   // what stands in a form goes with the exit, and a text that the server has no copy of
   await question.getByRole("button", { name: "Отмена" }).click();
   const other = await context.newPage();

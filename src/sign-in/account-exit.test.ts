@@ -230,4 +230,6 @@ test("whoever changes their mind keeps everything; an exit that has not happened
   find("dialog .danger").click();
   await expect.poll(() => find("#error").textContent).toBe("Выход не подтверждён. Проверьте соединение и повторите.");
   expect(left).toEqual([]);
+  expect(await keptOwners()).toEqual(["anna", "boris"]);
+  expect(await createMessageQueue().read("anna")).toHaveLength(1);
 });

@@ -86,23 +86,24 @@ export function createAccountExit({
       return confirmAccountExit({ message, finding: { waiting: "Проверяем, всё ли отправлено…", text } });
     },
 
-    /** `exit` sends the request to the server. This fails if the account is still signed in afterwards. */
+    /** `exit` sends the request to the server. This fails unless the account is signed out afterwards. */
     async leave(owner: string, exit: () => Promise<unknown>): Promise<void> {
-      const kept = [store.forgetOfflineOwner, forgetTones, forgetNotifications, forgetMarks];
-      const forget = () => Promise.allSettled(kept.map(async (forgetOwn) => forgetOwn(owner)));
-      // deletes first, so that a lost answer or a closed page leaves nothing behind
-      await forget();
+      const forget = (kept: ((owner: string) => unknown)[]) =>
+        Promise.allSettled(kept.map(async (forgetOwn) => forgetOwn(owner)));
+      const traces = [forgetNotifications, forgetMarks];
+      // these go first, so that a page that is closed meanwhile leaves none
+      await forget(traces);
       try {
         await exit();
       } catch (error) {
         // only the answer may have been lost, or the session had ended before: the list of accounts shows it
-        if (!(await isSignedIn(owner).catch(orElse(true)))) return;
-        const status = statusOf(error);
-        throw status >= 400 && status < 500 ? error : new Error(unconfirmed);
-      } finally {
-        // another window may have stored something again meanwhile
-        await forget();
+        if (await isSignedIn(owner).catch(orElse(true))) {
+          const status = statusOf(error);
+          throw status >= 400 && status < 500 ? error : new Error(unconfirmed);
+        }
       }
+      // whoever stays signed in keeps unsent messages, so they go last. Without this page the worker deletes them
+      await forget([store.forgetOfflineOwner, forgetTones, ...traces]);
     },
   };
 }

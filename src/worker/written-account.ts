@@ -53,6 +53,6 @@ export async function followWrittenAccount(
   const reply: unknown = await response.clone().json();
   if (!isRecord(reply)) return;
   if (effect === "signs in" && reply.ok === true) await signIn(store, url, epoch, network);
-  // the data of an account that has signed out must not be readable without a network
-  if (effect === "may sign out" && reply.current === true) await store.suspendSnapshots(epoch);
+  // the page deletes the data, too, but somebody may have closed it right after the press
+  if (effect === "may sign out" && reply.current === true) await signOut(store, owner, epoch);
 }
