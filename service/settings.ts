@@ -53,7 +53,8 @@ function readOwner({ OWNER }: NodeJS.ProcessEnv): Settings["owner"] {
 
 function readMaps({ MAP_KEY, MAP_API }: NodeJS.ProcessEnv): Settings["maps"] {
   const address = (MAP_API || "https://api-maps.yandex.ru").replace(/\/+$/, "");
-  if (!/^https?:\/\/./.test(address)) refuseStart(`MAP_API=${MAP_API} must begin with http:// or https://.`);
+  if (!/^https?:\/\/./.test(address) || !URL.canParse(address))
+    refuseStart(`MAP_API=${MAP_API} must begin with http:// or https://.`);
   return MAP_KEY ? { key: MAP_KEY, address } : undefined;
 }
 

@@ -1,6 +1,7 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
+import { pagePolicy } from "./site";
 import { openTestService } from "./test-service";
 
 let world: ReturnType<typeof openTestService>;
@@ -19,10 +20,25 @@ test.each([
 ])("%s is served without a redirect", async (path, name, type) => {
   const response = await world.browser().fetch(path);
   expect([response.status, response.headers.get("content-type")]).toEqual([200, type]);
-  // scripts can't be shown in a frame, so they need no such header
-  const guard = response.headers.get("content-security-policy");
-  expect(guard).toBe(name.endsWith(".html") ? "frame-ancestors 'self'" : null);
+  const isPage = name.endsWith(".html");
+  expect(response.headers.get("content-security-policy")).toBe(isPage ? pagePolicy({}) : null);
   expect(await response.text()).toBe(name.repeat(200));
+});
+
+test("pages run nothing but their own scripts, and the map's where there is one", () => {
+  const [scripts, ...rules] = pagePolicy({}).split("; ");
+  expect(scripts).toBe("script-src 'self' 'wasm-unsafe-eval'");
+  expect(rules).toEqual(["object-src 'none'", "base-uri 'none'", "form-action 'self'", "frame-ancestors 'self'"]);
+  const withMap = pagePolicy({ maps: { key: "k", address: "https://maps.example/api" } });
+  expect(withMap).toContain(`${scripts} 'unsafe-eval' https://maps.example `);
+});
+
+test("a changed policy changes the worker, which gives it to the saved pages", async () => {
+  const { files } = world.service.settings;
+  writeFileSync(join(files, "sw.js"), "go();");
+  expect(await (await world.browser().fetch("/sw.js")).text()).toBe(
+    `self.pagePolicy=${JSON.stringify(pagePolicy({}))};\ngo();`,
+  );
 });
 
 test.each(["/missing.js", "/..%2f..%2fetc%2fpasswd", "/secret.sqlite", "/%", "/%00.html", "/api%2fme"])(

@@ -6,6 +6,7 @@ import { isKnown, mayPack, packed, tagOf } from "./light-replies";
 import { ownFolder } from "./own-folder";
 import type { Service } from "./service";
 import { type Env, readSession } from "./session";
+import type { Settings } from "./settings";
 
 interface SiteFile {
   bytes: Buffer;
@@ -14,16 +15,32 @@ interface SiteFile {
   packed?: Buffer;
 }
 
-async function readSiteFile(folder: string, path: string): Promise<SiteFile | null> {
+async function readSiteFile(folder: string, path: string, head: string): Promise<SiteFile | null> {
   const type = typeOf(path);
   const relative = normalize(path);
   if (!type || relative !== path || relative.includes("..") || relative.includes("\0")) return null;
   try {
-    const bytes = await readFile(join(folder, relative));
+    const bytes = Buffer.concat([Buffer.from(head), await readFile(join(folder, relative))]);
     return { bytes, etag: tagOf(bytes), type };
   } catch {
     return null;
   }
+}
+
+/**
+ * The Content-Security-Policy of all pages. They load only their own scripts, and no other site can show them in a frame
+ * to catch the user's clicks.
+ */
+export function pagePolicy({ maps }: Pick<Settings, "maps">): string {
+  // the digest of a large file is computed by WebAssembly
+  const scripts = ["'self'", "'wasm-unsafe-eval'"];
+  const rules = ["object-src 'none'", "base-uri 'none'", "form-action 'self'", "frame-ancestors 'self'"];
+  if (maps) {
+    // the map's script loads its modules from another host, may evaluate them, and draws in workers made from blobs
+    scripts.push("'unsafe-eval'", new URL(maps.address).origin, "https://yastatic.net");
+    rules.push("worker-src 'self' blob:");
+  }
+  return [`script-src ${scripts.join(" ")}`, ...rules].join("; ");
 }
 
 /** The app is served at three addresses without a redirect. */
@@ -46,9 +63,13 @@ const newcomerQueries = new Set(["", "?from=website", "?from=android"]);
 export function siteRoutes(app: Hono<Env>, service: Service): void {
   const { settings } = service;
   const packedFiles = new Map<string, Buffer>();
+  const policy = pagePolicy(settings);
+  // the worker gives the policy to the pages that it has saved. A changed policy changes the script, so that browsers
+  // install it anew
+  const workerHead = `self.pagePolicy=${JSON.stringify(policy)};\n`;
 
   async function answer(context: Context, path: string, folder = settings.files): Promise<Response> {
-    const file = await readSiteFile(folder, path);
+    const file = await readSiteFile(folder, path, path === "/sw.js" ? workerHead : "");
     if (!file) return context.text("Такой страницы нет.", 404);
     const headers: Record<string, string> = {
       "content-type": file.type,
@@ -56,8 +77,7 @@ export function siteRoutes(app: Hono<Env>, service: Service): void {
       etag: file.etag,
       vary: "accept-encoding",
       "x-content-type-options": "nosniff",
-      // prevents other sites from showing a page in a frame and catching the user's clicks
-      ...(!/\.(js|css)$/.test(path) && { "content-security-policy": "frame-ancestors 'self'" }),
+      ...(!/\.(js|css)$/.test(path) && { "content-security-policy": policy }),
     };
     if (isKnown(context, file.etag)) return context.body(null, 304, headers);
     const packable = /^(text|application)\/|svg/.test(file.type) && file.bytes.length > 500;
@@ -70,7 +90,7 @@ export function siteRoutes(app: Hono<Env>, service: Service): void {
   }
 
   // without scripts, the forms of the login page are sent here; their content is neither read nor stored
-  app.post("/demo/js-required", (context) => context.html(scriptsNeeded));
+  app.post("/demo/js-required", (context) => context.html(scriptsNeeded, 200, { "content-security-policy": policy }));
 
   app.get("/login", async (context, next) => {
     const leadsToApp = newcomerQueries.has(new URL(context.req.url).search);

@@ -49,7 +49,7 @@ export class KillableBrowser {
     const connect = (timeout: number) => chromium.connectOverCDP(endpoint, { timeout });
     const [context] = (await connect(10_000).catch(() => connect(30_000))).contexts();
     if (!context) throw new Error("no window");
-    watchFaults(context);
+    await watchFaults(context);
     return context;
   }
 

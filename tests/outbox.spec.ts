@@ -68,8 +68,8 @@ test("although the answer is lost, and the next one too", async ({ context, serv
 
 /** The composer of the page learns of it when it opens the chat again. */
 async function sendPhoto(page: Page, anna: string, target: string, text: string): Promise<void> {
-  await page.addScriptTag({ content: await bundleModule("tests/photo-page.ts"), type: "module" });
-  await page.waitForFunction(() => "queuePhoto" in globalThis);
+  // the page's policy refuses scripts in its markup
+  await page.evaluate(`{${await bundleModule("tests/photo-page.ts")}}`);
   await page.evaluate((message) => queuePhoto(...message), [anna, target, text] as const);
 }
 

@@ -110,7 +110,7 @@ export const test = base.extend<{ service: TestService; killable: KillableBrowse
       const { newContext } = browser;
       browser.newContext = async (...options) => {
         const context = await newContext.apply(browser, options);
-        watchFaults(context);
+        await watchFaults(context);
         // the runner blocks them with an empty answer, which no browser gives
         if (options[0]?.serviceWorkers === "block")
           await context.addInitScript(() => {

@@ -1,6 +1,8 @@
 import { join } from "node:path";
 import { chromium, type Page } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";
+import { faults } from "./faults";
+import { openMapScript } from "./map-script";
 import { buildNext, raised, type SourceChanges } from "./next-build";
 import { test } from "./releases";
 import { expect, openApp, type TestService } from "./service";
@@ -121,6 +123,39 @@ test("whoever goes on writing when the next release takes over opens what fits h
   await page.getByLabel("Меню приложения").click();
   await page.locator("#quickNoteButton").click();
   await expect(page.locator("#quickNoteForm")).toBeVisible();
+});
+
+test("a saved page runs no foreign script, until the service has a map", async ({ service, page }) => {
+  const maps = await openMapScript("key");
+  const loadMap = () =>
+    page.evaluate(async (src) => {
+      const script = Object.assign(document.createElement("script"), { src });
+      document.head.append(script);
+      return new Promise((resolve) => {
+        script.onload = () => resolve("loaded");
+        script.onerror = () => resolve("refused");
+      });
+    }, `${maps.address}/v3/?apikey=key`);
+  await openInstalled(page, service);
+  await page.reload();
+  expect(await loadMap()).toBe("refused");
+  await expect.poll(() => faults.splice(0)).toEqual([expect.stringContaining("violates its script-src")]);
+
+  await service.kill();
+  Object.assign(service.settings, { MAP_KEY: "key", MAP_API: maps.address });
+  await service.start();
+  await page.evaluate(async () => (await navigator.serviceWorker.getRegistration())?.update());
+  await expect.poll(() => waits(page)).toBe(true);
+  const address = page.url();
+  await page.goto("about:blank");
+  await expect
+    .poll(async () => {
+      await page.goto(address);
+      return waits(page);
+    })
+    .toBe(false);
+  expect(await loadMap()).toBe("loaded");
+  maps.close();
 });
 
 test("a page that Back revives is offered the next release too", async ({ service, site }) => {

@@ -15,3 +15,12 @@ export function hasUsableType(path: string, { headers }: Response): boolean {
   if (path.endsWith(".css")) return /^text\/css\s*(;|$)/i.test(type);
   return true;
 }
+
+/** A saved page has the headers of the day on which it was saved, but it must follow the policy of today. */
+export function withPolicy(reply: Response, policy: string | undefined): Response {
+  if (!policy || !reply.headers.get("content-type")?.startsWith("text/html")) return reply;
+  const { body, status, statusText } = reply;
+  const headers = new Headers(reply.headers);
+  headers.set("content-security-policy", policy);
+  return new Response(body, { status, statusText, headers });
+}

@@ -16,6 +16,7 @@ import { SHELL, version, versionCode } from "./release";
 import { precacheReleaseShell } from "./release-shell-precache";
 import { handleShellActivation } from "./shell-activation";
 import { cleanOldShellCaches, openShellCaches } from "./shell-cache-cleanup";
+import { withPolicy } from "./shell-copy";
 import { readShell } from "./shell-read";
 import type { WorkerScope } from "./worker-scope";
 
@@ -113,9 +114,9 @@ self.addEventListener("activate", (event) => event.waitUntil(activate()));
 
 /* ---------- Requests ---------- */
 
-function answerShell(request: Request, url: URL): Promise<Response> {
+async function answerShell(request: Request, url: URL): Promise<Response> {
   let isPackageOlder = false;
-  return readShell({
+  const reply = await readShell({
     request,
     url,
     key: offlineCacheKey(url),
@@ -132,6 +133,7 @@ function answerShell(request: Request, url: URL): Promise<Response> {
       if (!isPackageOlder) notify(true);
     },
   });
+  return withPolicy(reply, self.pagePolicy);
 }
 
 self.addEventListener("fetch", (event) => {

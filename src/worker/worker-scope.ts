@@ -32,6 +32,8 @@ export interface WindowClients {
 }
 
 export interface WorkerScope {
+  /** The Content-Security-Policy of the pages. The server puts it at the head of the script. */
+  pagePolicy?: string;
   location: Location;
   navigator: Pick<Navigator, "userAgent">;
   clients: WindowClients & { claim(): Promise<void> };
