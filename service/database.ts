@@ -4,8 +4,61 @@ import { steps as allSteps } from "./steps";
 
 const fileIn = (folder: string) => join(folder, "quilba.sqlite");
 
-export function openDatabase(folder: string): Database.Database {
+const noRoom = ["ENOSPC", "EDQUOT", "EFBIG", "SQLITE_FULL", "SQLITE_IOERR_WRITE"];
+
+/** Whether a write has failed because the disk takes no more data. */
+export const isDiskFull = (error: unknown): boolean =>
+  error instanceof Error && "code" in error && noRoom.includes(String(error.code));
+
+/** Does a write that can also be done later. Without it people can still read while the disk is full. */
+export function whenDiskHasRoom(write: () => void): void {
+  try {
+    write();
+  } catch (error) {
+    if (!isDiskFull(error)) throw error;
+  }
+}
+
+/**
+ * Reserves the folder for this process, and returns null if another service uses it. The system releases it with the
+ * process, also with a killed one.
+ */
+export function reserveFolder(folder: string): Database.Database | null {
+  const lock = new Database(join(folder, "service.lock"), { timeout: 0 });
+  try {
+    // an empty file would be written at each start, which a full disk refuses
+    if (lock.pragma("user_version", { simple: true }) === 0) lock.pragma("user_version = 1");
+    lock.exec("begin exclusive");
+  } catch (error) {
+    if (error instanceof Database.SqliteError && error.code === "SQLITE_BUSY") {
+      lock.close();
+      return null;
+    }
+    if (!isDiskFull(error)) throw error;
+  }
+  return lock;
+}
+
+/**
+ * Opens the file. Its connections share an index in another file. Where the disk has no room for that one, this
+ * connection has the database for itself, and people can read.
+ */
+function openFile(folder: string): Database.Database {
   const db = new Database(fileIn(folder));
+  try {
+    db.prepare("select 1 from sqlite_master").get();
+    return db;
+  } catch (error) {
+    db.close();
+    if (!(error instanceof Database.SqliteError) || error.code !== "SQLITE_IOERR_SHMSIZE") throw error;
+    const own = new Database(fileIn(folder));
+    own.pragma("locking_mode = exclusive");
+    return own;
+  }
+}
+
+export function openDatabase(folder: string): Database.Database {
+  const db = openFile(folder);
   db.pragma("journal_mode = WAL");
   // a device deletes what was confirmed to it, so a confirmed write must survive a power cut
   db.pragma("synchronous = FULL");
@@ -20,7 +73,7 @@ export function openDatabase(folder: string): Database.Database {
 export function faultOf(folder: string, steps = allSteps): string | null {
   let db: Database.Database | undefined;
   try {
-    db = new Database(fileIn(folder));
+    db = openFile(folder);
     if (Number(db.pragma("user_version", { simple: true })) > steps.length) return "a newer version has written it";
     return db.pragma("quick_check(1)", { simple: true }) === "ok" ? null : "it is damaged";
   } catch (error) {
@@ -39,7 +92,8 @@ export function prepareTables(db: Database.Database, tables: string, steps = all
     const version = Number(db.pragma("user_version", { simple: true }));
     if (!isNew) for (const step of steps.slice(version)) db.exec(step);
     db.exec(tables);
-    db.pragma(`user_version = ${steps.length}`);
+    // a start that changes nothing also works on a full disk
+    if (version !== steps.length) db.pragma(`user_version = ${steps.length}`);
   }).immediate();
   db.pragma("foreign_keys = ON");
 }

@@ -1,11 +1,11 @@
 import { serve } from "@hono/node-server";
-import { faultOf } from "./database";
+import { faultOf, isDiskFull, reserveFolder } from "./database";
 import { placeSamples } from "./market/hotline";
 import { sendNews } from "./push/push";
 import { openSampleHours } from "./samples/sample-salon";
 import { publishSampleStatuses } from "./samples/sample-statuses";
 import { addSamples, welcome } from "./samples/samples";
-import { createServer, runHourly } from "./server";
+import { createServer, reportFailure, runHourly, runJobs } from "./server";
 import { openService } from "./service";
 import { readSettings, refuseStart } from "./settings";
 
@@ -13,19 +13,26 @@ import { readSettings, refuseStart } from "./settings";
 
 const settings = readSettings();
 const { port, site, data } = settings;
-const fault = faultOf(data);
-if (fault) {
-  const advice = "Put a good copy there, or choose another folder: DATA=/path/to/data npm start";
-  refuseStart(`The service can't use the database in ${data}: ${fault}. ${advice}`);
+const advice = "or choose another folder: DATA=/path/to/data npm start";
+
+/** Opens the data, or ends the start with the reason. */
+function open() {
+  try {
+    const lock = reserveFolder(data);
+    if (!lock) refuseStart(`Another service is already running with the data in ${data}. End it first, ${advice}`);
+    const fault = faultOf(data);
+    if (fault) refuseStart(`The service can't use the database in ${data}: ${fault}. Put a good copy there, ${advice}`);
+    const service = openService(settings);
+    return { lock, service, fetch: createServer(service).fetch };
+  } catch (error) {
+    if (!isDiskFull(error)) throw error;
+    refuseStart(`The disk with ${data} is full. Make some room, ${advice}`);
+  }
 }
-const service = openService(settings);
-const { fetch } = createServer(service);
-addSamples(service);
+
+const { lock, service, fetch } = open();
 service.welcome = (account) => welcome(service, account);
-publishSampleStatuses(service);
-placeSamples(service);
-openSampleHours(service);
-runHourly(service);
+runJobs(service, [addSamples, publishSampleStatuses, placeSamples, openSampleHours, runHourly]);
 setInterval(runHourly, 3_600_000, service);
 // limits parallel pushes: a push service without an answer mustn't block the others, but too many at once would
 // block the requests
@@ -33,7 +40,7 @@ let sendings = 0;
 setInterval(async () => {
   if (sendings >= 4) return;
   sendings += 1;
-  await sendNews(service).catch(console.error);
+  await sendNews(service).catch(reportFailure);
   sendings -= 1;
 }, 1000);
 const server = serve({ fetch, port, hostname: "127.0.0.1" }, (own) => {
@@ -47,6 +54,7 @@ server.on("error", (error: NodeJS.ErrnoException) => {
 const stop = () => {
   server.close();
   service.db.close();
+  lock.close();
   process.exit(0);
 };
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, stop);

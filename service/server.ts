@@ -1,6 +1,6 @@
 import { type Context, Hono, type MiddlewareHandler } from "hono";
 import { bodyLimit } from "hono/body-limit";
-import { prepareTables } from "./database";
+import { isDiskFull, prepareTables } from "./database";
 import { lightReplies } from "./light-replies";
 import { Refusal } from "./refusal";
 import type { Service } from "./service";
@@ -74,8 +74,9 @@ export function createServer(service: Service): Hono<Env> {
     }
     // the client has disconnected during its request, so nobody reads this answer
     if ("code" in error && error.code === "ECONNRESET") return context.json({ error: "Соединение прервалось." }, 408);
-    console.error(error);
-    return context.json({ error: "Ошибка сервера. Повторите позже." }, 500);
+    reportFailure(error);
+    const reason = isDiskFull(error) ? "На сервере нет места для новых данных." : "Ошибка сервера.";
+    return context.json({ error: `${reason} Повторите позже.` }, 500);
   });
   app.use(countReplies(service));
   app.use("/auth/*", limitBody(mostForStrangers, "Запрос слишком большой."));
@@ -106,14 +107,20 @@ export function createServer(service: Service): Hono<Env> {
   return app;
 }
 
-export function runHourly(service: Service): void {
-  const jobs = [...sections.map(({ hourly }) => hourly), ...sections.map(({ afterHourly }) => afterHourly)];
+export function reportFailure(error: unknown): void {
+  console.error(isDiskFull(error) ? "The disk is full: nothing can be saved until it has room again." : error);
+}
+
+/** Does each of the jobs. When one fails, for example on a full disk, the service continues, and people can read. */
+export function runJobs(service: Service, jobs: readonly (((service: Service) => void) | undefined)[]): void {
   for (const job of jobs) {
     try {
       job?.(service);
     } catch (error) {
-      // for example a full disk: the service continues, and the next hour tries again
-      console.error(error);
+      reportFailure(error);
     }
   }
 }
+
+export const runHourly = (service: Service): void =>
+  runJobs(service, [...sections.map(({ hourly }) => hourly), ...sections.map(({ afterHourly }) => afterHourly)]);

@@ -19,6 +19,8 @@ export interface Service {
   run(sql: string, ...values: unknown[]): number;
   /** Runs the work in a transaction. */
   atomic<Result>(work: () => Result): Result;
+  /** What else to undo when the current transaction fails, for example a file that it has written. */
+  onRollback(undo: () => void): void;
   /** Delivers a one-time code: to the terminal and a file. No route returns the code. */
   deliver(channel: string, to: string, code: string): void;
   /** Fills a new account with sample data, if the service was started with them. */
@@ -41,6 +43,19 @@ export function openService(settings: Settings, now: () => number = Date.now): S
     return statement;
   }
 
+  const undos: (() => void)[] = [];
+  function atomic<Result>(work: () => Result): Result {
+    const before = undos.length;
+    try {
+      return db.transaction(work).immediate();
+    } catch (error) {
+      for (const undo of undos.splice(before)) undo();
+      throw error;
+    } finally {
+      if (!db.inTransaction) undos.length = 0;
+    }
+  }
+
   return {
     settings,
     db,
@@ -48,7 +63,8 @@ export function openService(settings: Settings, now: () => number = Date.now): S
     one: <Row>(sql: string, ...values: unknown[]) => prepared(sql).get(...values) as Row | undefined,
     all: <Row>(sql: string, ...values: unknown[]) => prepared(sql).all(...values) as Row[],
     run: (sql, ...values) => prepared(sql).run(...values).changes,
-    atomic: (work) => db.transaction(work).immediate(),
+    atomic,
+    onRollback: (undo) => void undos.push(undo),
     deliver(channel, to, code) {
       const line = JSON.stringify({ at: now(), channel, to, code });
       appendFileSync(join(settings.data, "outbox.jsonl"), `${line}\n`, { mode: 0o600 });

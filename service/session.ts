@@ -1,6 +1,7 @@
 import { createHash, createHmac, randomBytes, randomUUID } from "node:crypto";
 import type { Context, MiddlewareHandler } from "hono";
 import { getCookie, setCookie } from "hono/cookie";
+import { whenDiskHasRoom } from "./database";
 import { accountChanged, Refusal } from "./refusal";
 import type { Service } from "./service";
 
@@ -119,13 +120,15 @@ export function readBrowser(service: Service, context: Context): string | null {
   const hash = hashOf(token);
   const next = service.one<{ old: string }>("select old from next_browsers where hash = ?", hash);
   if (next) {
-    service.atomic(() => {
+    const takeOver = () => {
       for (const table of ["sessions", "known_browsers", "sign_ins"]) {
         service.run(`update or ignore ${table} set browser = ? where browser = ?`, hash, next.old);
       }
       service.run("delete from browsers where hash = ?", next.old);
       endLeftPushes(service, hash);
-    });
+    };
+    // the new session is already stored under the new cookie
+    whenDiskHasRoom(() => service.atomic(takeOver));
   }
   return hash;
 }
@@ -190,8 +193,10 @@ export function requireAccount(service: Service): MiddlewareHandler<Env> {
     // prolongs the session of somebody who uses it
     const token = getCookie(context, cookieName);
     if (token && session.expires - service.now() < yearMs / 2) {
-      service.run("update sessions set expires = ? where id = ?", service.now() + yearMs, session.id);
-      giveCookie(service, context, token);
+      whenDiskHasRoom(() => {
+        service.run("update sessions set expires = ? where id = ?", service.now() + yearMs, session.id);
+        giveCookie(service, context, token);
+      });
     }
   };
 }

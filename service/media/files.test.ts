@@ -40,6 +40,29 @@ test("an upload with an id is one file, and the id takes no other bytes", async 
   expect((await upload(anna, "привет", "text/plain")).body.id).not.toBe(first.body.id);
 });
 
+test("an upload that the disk refuses leaves nothing there", async () => {
+  const complain = vi.spyOn(console, "error").mockImplementation(() => undefined);
+  const { run, settings } = world.service;
+  const files = () => readdirSync(join(settings.data, "files"));
+  // with an id, the last row is written after the file's own one
+  for (const [table, headers] of [
+    ["files", {}],
+    ["calls_done", { "x-quilba-upload-id": "u1" }],
+  ] as const) {
+    world.service.run = (sql, ...values) => {
+      if (sql.includes(`into ${table}`)) throw Object.assign(new Error(), { code: "SQLITE_FULL" });
+      return run(sql, ...values);
+    };
+    const { status, body } = await upload(anna, "привет", "text/plain", headers);
+    expect([status, body.error]).toEqual([500, "На сервере нет места для новых данных. Повторите позже."]);
+    expect(files()).toEqual([]);
+  }
+  world.service.run = run;
+  expect((await upload(anna, "привет", "text/plain", { "x-quilba-upload-id": "u1" })).status).toBe(200);
+  expect(files()).toHaveLength(1);
+  complain.mockRestore();
+});
+
 test("a line that breaks in the middle of a file leaves nothing behind, and is no fault of the service", async () => {
   const complain = vi.spyOn(console, "error");
   const statuses: number[] = [];

@@ -84,18 +84,23 @@ export function addFile(
   { name, mime, purpose = "" }: { name: string; mime: string; purpose?: string },
 ): string {
   const id = randomUUID();
-  writeFileSync(pathOf(service, id), bytes, { flush: true });
-  service.run(
-    "insert into files (id, owner, name, mime, bytes, sha256, purpose, created) values (?, ?, ?, ?, ?, ?, ?, ?)",
-    id,
-    owner,
-    name || unnamedAttachment,
-    typeOf(mime, bytes),
-    bytes.length,
-    createHash("sha256").update(bytes).digest("hex"),
-    purpose,
-    service.now(),
-  );
+  const path = pathOf(service, id);
+  service.atomic(() => {
+    // on a full disk, the piece that was written would otherwise stay
+    service.onRollback(() => rmSync(path, { force: true }));
+    writeFileSync(path, bytes, { flush: true });
+    service.run(
+      "insert into files (id, owner, name, mime, bytes, sha256, purpose, created) values (?, ?, ?, ?, ?, ?, ?, ?)",
+      id,
+      owner,
+      name || unnamedAttachment,
+      typeOf(mime, bytes),
+      bytes.length,
+      createHash("sha256").update(bytes).digest("hex"),
+      purpose,
+      service.now(),
+    );
+  });
   return id;
 }
 

@@ -4,6 +4,7 @@ import {
   createReadStream,
   existsSync,
   fsyncSync,
+  ftruncateSync,
   openSync,
   readSync,
   rmSync,
@@ -150,8 +151,12 @@ export function routes(app: Hono<Env>, service: Service): void {
     if (start !== stage.offset || end > stage.size) throw new Refusal(409, "Позиция загрузки не совпадает.");
     const file = openSync(pathOf(service, stage.id), "r+");
     try {
-      writeSync(file, bytes, 0, bytes.length, start);
+      // a disk that is almost full takes only a part, and refuses the next one
+      for (let done = 0; done < bytes.length; ) done += writeSync(file, bytes, done, bytes.length - done, start + done);
       fsyncSync(file);
+    } catch (error) {
+      ftruncateSync(file, start);
+      throw error;
     } finally {
       closeSync(file);
     }

@@ -31,18 +31,31 @@ export type PushOutcome = "accepted" | "gone" | "later" | "failed";
 
 const deadlineMs = 10_000;
 
+/** The stored keys; null when there are none, or when a crash has left only a part of them. */
+function readKeys(file: string): VapidKeys | null {
+  if (!existsSync(file)) return null;
+  const text = readFileSync(file, "utf8");
+  try {
+    const { publicKey, privateKey } = JSON.parse(text) as VapidKeys;
+    return publicKey && privateKey ? { publicKey, privateKey } : null;
+  } catch {
+    return null;
+  }
+}
+
 /**
- * The keys to which browsers bind their subscriptions. They are created at the first start and never change, because
- * other keys would end all subscriptions.
+ * The keys to which browsers bind their subscriptions. They are created when they are first needed and never change,
+ * because other keys would end all subscriptions.
  */
 export function pushKeys(data: string): VapidKeys {
   const file = join(data, "push-keys.json");
-  if (!existsSync(file)) {
-    // written to another file first: an incomplete one would prevent every later start
-    writeFileSync(`${file}.new`, JSON.stringify(generateVAPIDKeys()), { mode: 0o600 });
-    renameSync(`${file}.new`, file);
-  }
-  return JSON.parse(readFileSync(file, "utf8")) as VapidKeys;
+  const known = readKeys(file);
+  if (known) return known;
+  const keys = generateVAPIDKeys();
+  // written to another file first, and completely: a crash in between must not leave a part of the keys
+  writeFileSync(`${file}.new`, JSON.stringify(keys), { mode: 0o600, flush: true });
+  renameSync(`${file}.new`, file);
+  return keys;
 }
 
 const ownNetwork = new BlockList();

@@ -1,4 +1,4 @@
-import { statSync } from "node:fs";
+import { statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import { PushReceiver } from "../../tests/push-receiver";
@@ -291,6 +291,8 @@ test("of a post that thousands wait for a handful goes out at a time: the servic
 
 test("the server's keys stay, and nobody else on the machine reads them", async () => {
   const { data } = world.service.settings;
+  // a crash can leave a part of the first ones
+  writeFileSync(join(data, "push-keys.json"), '{"publicKey":"BNc');
   const { publicKey } = (await anna.get("/api/push")).body;
   expect(Buffer.from(publicKey, "base64url")).toHaveLength(65);
   expect(pushKeys(data).publicKey).toBe(publicKey);

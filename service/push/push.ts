@@ -155,9 +155,11 @@ export async function sendNews(service: Service): Promise<void> {
 
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, run, now } = service;
-  const { publicKey } = pushKeys(service.settings.data);
 
-  app.get("/api/push", (context) => context.json({ enabled: true, publicKey, groupReminderProtocol: 1 }));
+  app.get("/api/push", (context) => {
+    const { publicKey } = pushKeys(service.settings.data);
+    return context.json({ enabled: true, publicKey, groupReminderProtocol: 1 });
+  });
 
   app.post("/api/push", async (context) => {
     const form = await readBody(context);
