@@ -232,6 +232,30 @@ test("although everything is killed: the server, then the browser", async ({ kil
   await expect.poll(arrived).toEqual(["До обрыва", "Без сервера", "И фото"]);
 });
 
+test("a photo whose file was deleted on the server while it waited arrives, and what was written after it", async ({
+  context,
+  service,
+}) => {
+  const network = await openFaultyNetwork(service);
+  const { page, anna, arrived } = await openChat(context, service, network);
+  network.closed = "POST /api/thread";
+  await page.locator("#chatUpload").setInputFiles("src/pages/quilba-icon-512.png");
+  await expect(page.locator('[data-part="file"]')).toBeVisible();
+  await send(page, "Стоянка");
+  const uploaded = () => service.change(({ one }) => one("select 1 from files where owner = ?", anna));
+  await expect.poll(uploaded).toBeTruthy();
+  await send(page, "Вот она");
+
+  const storage = await context.newPage();
+  await storage.goto(`${network.address}/storage.html`);
+  await expect(storage.getByRole("button", { name: "Удалить файл" })).toBeDisabled();
+  service.change(({ run }) => run("delete from files where owner = ?", anna));
+  network.heal();
+  await page.bringToFront();
+  await expect.poll(arrived, { timeout: 40_000 }).toEqual(["Стоянка", "Вот она"]);
+  await network.close();
+});
+
 test("before an exit", async ({ context, service }) => {
   const { page, arrived } = await openChat(context, service);
   await service.kill();

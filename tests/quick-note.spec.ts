@@ -95,6 +95,26 @@ test("over a line that loses the answer a second press makes no second note, and
   await network.close();
 });
 
+test("a file that the server has lost since the first press goes up again with the second", async ({
+  context,
+  service,
+}) => {
+  const network = await openFaultyNetwork(service);
+  const galina = await context.newPage();
+  const owner = await service.signIn(context, "Галина");
+  await openApp(galina, network);
+  await openNote(galina);
+  await galina.getByLabel("Фото или документ").setInputFiles("src/pages/quilba-icon-512.png");
+  network.next("POST /api/notes", "outage");
+  await save(galina);
+  await expect(galina.locator("#quickNoteForm .form-error")).not.toBeEmpty();
+  service.change(({ run }) => run("delete from files where owner = ?", owner));
+  await save(galina);
+  await expect(galina.locator("#quickNoteForm")).toBeHidden();
+  expect(notesOf(service)).toMatchObject([{ mime: "image/png" }]);
+  await network.close();
+});
+
 test("a date set by hand stays when the text is touched again", async ({ anna }) => {
   await openNote(anna);
   const [text, due] = [anna.getByLabel("Текст", { exact: true }), anna.getByLabel("Дата и время")];

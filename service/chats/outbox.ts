@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import type { Hono } from "hono";
 import { longestMessage } from "../../src/model/longest-texts";
 import { idOf, readBody, textOf } from "../body";
-import { addFile } from "../media/files";
+import { addFile, forgetLostUpload, needOwnFile } from "../media/files";
 import { needSpace } from "../media/storage";
 import { once } from "../once";
 import { Refusal } from "../refusal";
@@ -46,9 +46,7 @@ export function routes(app: Hono<Env>, service: Service): void {
         const content = { scope: form.scope, target: form.target, body, media, replyTo };
         return once(service, { account, call: "thread", key: id, body: content, conflict: 403 }, () => {
           const chat = openChat(service, account, form.scope, form.target);
-          if (media && !one("select 1 from files where id = ? and owner = ?", media, account)) {
-            throw new Refusal(410, "Вложение недоступно. Выберите файл заново.");
-          }
+          if (media) needOwnFile(service, account, media);
           addMessage(service, account, chat, { id, body, media, replyTo });
           if (revision) {
             // another device of the same person has the same draft under another revision
@@ -92,6 +90,7 @@ export function routes(app: Hono<Env>, service: Service): void {
 
     const key = context.req.header("x-quilba-upload-id");
     if (!key) return context.json(saveFile());
+    forgetLostUpload(service, account, key);
     const body = { sha256: createHash("sha256").update(bytes).digest("hex") };
     return context.json(once(service, { account, call: "upload", key: idOf(key), body, conflict: 403 }, saveFile));
   });

@@ -152,6 +152,37 @@ test("a file leaves the disk with the last message or note that has it, and wait
   expect(left()).toEqual([false, false, false, true, false]);
 });
 
+test("a file that waits for its message can't be deleted as an unused one", async () => {
+  const [waiting, cancelled, plain] = [
+    (await upload(anna, "1", "text/plain", { "x-quilba-upload-id": "m1" })).body.id,
+    (await upload(anna, "2", "text/plain", { "x-quilba-upload-id": "m2" })).body.id,
+    (await upload(anna, "3", "text/plain")).body.id,
+  ];
+  await anna.post("/api/message-cancel", { id: "m2" });
+  const remove = async (id: string) => (await anna.post("/api/storage/delete", { id, confirm: true })).status;
+  expect(await Promise.all([waiting, cancelled, plain].map(remove))).toEqual([409, 200, 200]);
+  expect((await anna.get("/api/storage")).body.files).toMatchObject([{ id: waiting, referenced: true }]);
+
+  // the device that was to send the message may be lost
+  world.clock.now += 8 * 86_400_000;
+  expect(await remove(waiting)).toBe(200);
+});
+
+for (const [loss, lose] of [
+  ["deleted", (id: string) => world.service.run("delete from files where id = ?", id)],
+  ["left without its bytes", (id: string) => rmSync(pathOf(world.service, id))],
+] as const)
+  test(`a file that was ${loss} is refused as lost, and its device can upload it again`, async () => {
+    const key = { "x-quilba-upload-id": "m1" };
+    const first = (await upload(anna, "привет", "text/plain", key)).body.id;
+    lose(first);
+    expect(await send(first)).toMatchObject({ status: 410, body: { code: "file-lost" } });
+    const again = (await upload(anna, "привет", "text/plain", key)).body.id;
+    expect((await send(again)).status).toBe(200);
+    expect(await (await chatFile(boris)).text()).toBe("привет");
+    expect((await upload(anna, "привет", "text/plain", key)).body.id).toBe(again);
+  });
+
 test("after a block only what hangs in a common group stays open", async () => {
   const [own, common] = [
     (await upload(anna, "1", "text/plain")).body.id,

@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from "node:crypto";
-import { createReadStream, mkdirSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { createReadStream, existsSync, mkdirSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { Readable } from "node:stream";
 import type { Context, Hono } from "hono";
@@ -74,6 +74,29 @@ export const pathOf = ({ settings }: Service, id: string) => join(settings.data,
 export function removeFile(service: Service, id: string): void {
   rmSync(pathOf(service, id), { force: true });
   service.run("delete from files where id = ?", id);
+}
+
+/** Whether the server has the file. A crash in the middle of a deletion leaves a row without bytes. */
+const isKept = (service: Service, id: string): boolean =>
+  service.one("select 1 from files where id = ?", id) !== undefined && existsSync(pathOf(service, id));
+
+/** Answers the type of an own file that is to be published. By the code a device knows that it must upload it again. */
+export function needOwnFile(service: Service, account: string, id: string): { mime: string } {
+  const file = service.one<{ mime: string }>("select mime from files where id = ? and owner = ?", id, account);
+  if (file && isKept(service, id)) return file;
+  throw new Refusal(410, "Вложение недоступно. Выберите файл заново.", { code: "file-lost" });
+}
+
+/** Forgets an upload whose file is gone, so that the same device can repeat it under the same key. */
+export function forgetLostUpload(service: Service, account: string, key: string): void {
+  const done = service.one<{ id: string }>(
+    "select json_extract(reply, '$.id') as id from calls_done where account = ? and call = 'upload' and key = ?",
+    account,
+    key,
+  );
+  if (!done || isKept(service, done.id) || isReferenced(service, done.id)) return;
+  removeFile(service, done.id);
+  service.run("delete from calls_done where account = ? and call = 'upload' and key = ?", account, key);
 }
 
 /** Writes the bytes before the row, so that a crash in between leaves only an unused file. */

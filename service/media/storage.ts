@@ -3,7 +3,7 @@ import { idOf, readBody } from "../body";
 import { Refusal } from "../refusal";
 import type { Service } from "../service";
 import type { Env } from "../session";
-import { isReferenced, isShownSomewhere, removeFile } from "./files";
+import { isShownSomewhere, removeFile } from "./files";
 
 /** How much space the files of an account use, and how much they may use. */
 export const tables = `
@@ -31,6 +31,20 @@ export function needSpace(service: Service, account: string, bytes: number): voi
   throw new Refusal(413, "Память аккаунта заполнена. Освободите место в разделе «Хранилище».", { code: "quota" });
 }
 
+/** How long a file waits for its message. Then its owner may delete it, and the device uploads it again if need be. */
+const waitingMs = 7 * 86_400_000;
+
+/**
+ * SQL: whether something of `@account` uses the file, or will: a device uploads the file before the message or the
+ * status that it belongs to, which may then wait for days.
+ */
+const isNeeded = `(${isShownSomewhere("files.id")} or (created > @now - ${waitingMs}
+  and id not in (select file from archived_files) and id not in (select id from unused_files)
+  and id in (
+    select json_extract(reply, '$.id') from calls_done where account = @account and call = 'upload'
+      and key not in (select message from cancelled where account = @account)
+    union all select id from stages where account = @account and state = 'published')))`;
+
 interface OwnFile {
   id: string;
   mime: string;
@@ -41,7 +55,7 @@ interface OwnFile {
 }
 
 export function routes(app: Hono<Env>, service: Service): void {
-  const { one, all, run } = service;
+  const { one, all, run, now } = service;
 
   app.get("/api/storage", (context) => {
     const { account } = context.var;
@@ -50,9 +64,9 @@ export function routes(app: Hono<Env>, service: Service): void {
     const files = all<OwnFile>(
       `select id, mime, bytes, id in (select file from archived_files) as archived,
          exists (select 1 from posts join highlight_items on post = posts.id where media = files.id) as highlighted,
-         ${isShownSomewhere("files.id")} as referenced
-       from files where owner = ? order by bytes desc, id`,
-      account,
+         ${isNeeded} as referenced
+       from files where owner = @account order by bytes desc, id`,
+      { account, now: now() },
     );
     return context.json({
       used,
@@ -84,9 +98,11 @@ export function routes(app: Hono<Env>, service: Service): void {
 
   app.post("/api/storage/delete", async (context) => {
     const form = await readBody(context);
-    const id = readOwnFile(idOf(form.id), context.var.account);
+    const { account } = context.var;
+    const id = readOwnFile(idOf(form.id), account);
     if (form.confirm !== true) throw new Refusal(400, "Подтвердите удаление файла.");
-    if (isReferenced(service, id)) throw new Refusal(409, "Файл используется: сначала уберите ссылки на него");
+    if (one(`select 1 from files where id = @id and ${isNeeded}`, { id, account, now: now() }))
+      throw new Refusal(409, "Файл используется: сначала уберите ссылки на него");
     removeFile(service, id);
     return context.json({ ok: true });
   });

@@ -91,7 +91,7 @@ export function routes(app: Hono<Env>, service: Service): void {
 
   function readContent(account: string, form: Record<string, unknown>, note?: Note): Content {
     const media = form.media === undefined ? (note?.media ?? null) : textOf(form.media, 100) || null;
-    if (media && !isWithin(account, media)) throw new Refusal(404, "Вложение недоступно.");
+    if (media && !isWithin(account, media)) throw new Refusal(404, "Вложение недоступно.", { code: "file-lost" });
     const body = textOf(
       form.body,
       longestNote,

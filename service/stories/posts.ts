@@ -4,6 +4,7 @@ import { longestPost } from "../../src/model/longest-texts";
 import { statusDays, statusEnd } from "../../src/model/status-life";
 import { choiceOf, idOf, neededText, numberOf, pointOf, readBody, textOf } from "../body";
 import { fold } from "../matches";
+import { needOwnFile } from "../media/files";
 import { once } from "../once";
 import { isApart } from "../privacy";
 import { Refusal } from "../refusal";
@@ -169,10 +170,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     const kind = choiceOf(form.kind, ["post", "reel", "story"]);
     const body = textOf(form.body, longestPost).trim();
     const media = textOf(form.media, 100) || null;
-    const file = media
-      ? one<{ mime: string }>("select mime from files where id = ? and owner = ?", media, account)
-      : undefined;
-    if (media && !file) throw new Refusal(410, "Вложение недоступно. Выберите файл заново.");
+    const file = media ? needOwnFile(service, account, media) : undefined;
     if (!body && !file) throw new Refusal(400, "Добавьте текст, фото или видео.");
     if (file && !/^(image|video)\//.test(file.mime)) throw new Refusal(415, "Выберите фотографию или видео.");
     if (kind === "reel" && !file?.mime.startsWith("video/")) throw new Refusal(400, "Выберите видео");

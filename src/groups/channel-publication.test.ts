@@ -69,6 +69,15 @@ for (const step of ["verify", "upload", "post"] as const)
     expect(vi.mocked(hooks.post).mock.lastCall?.[2]).toEqual({ id: "p1", body: "Топим в субботу", media: null });
   });
 
+test("a file that the server has lost goes up again, and the publication with it", async () => {
+  const queue = openQueue();
+  await queue.enqueue("anna", publication({ file: film }));
+  once("post", refuse(410, "file-lost"));
+  vi.mocked(hooks.upload).mockResolvedValueOnce("file1").mockResolvedValueOnce("file2");
+  expect(await queue.send("anna", "g1", "p1")).toMatchObject({ stage: "done", refusal: "" });
+  expect(vi.mocked(hooks.post).mock.lastCall?.[2]).toEqual({ id: "p1", body: "Топим", media: "file2" });
+});
+
 test("once the post stands, a refusal of its buttons ends the publication and is told", async () => {
   const queue = openQueue();
   await queue.enqueue("anna", publication());

@@ -7,6 +7,7 @@ import { bytesDigest, textDigest } from "../kit/text-digest";
 import { unnamedAttachment } from "../model/attachment-names";
 import type { ChannelPostActions } from "../model/chat-records";
 import { longestMessage } from "../model/longest-texts";
+import { isFileLost } from "../outbox/lost-file";
 import { changeEach, type DeviceStore } from "../outbox/stored-list";
 import { type HeldIdentity, holdIdentity } from "../store/device-record";
 import { dropFile, fileRecord, SMALL_ATTACHMENT_BYTES } from "../store/kept-file";
@@ -133,11 +134,15 @@ export function createChannelPublication(options: ChannelPublicationOptions) {
       return found;
     };
 
-    /** Stores the next step. An entry that another window has brought further stays as it is. */
+    /**
+     * Stores the next step, or the file that was uploaded again for this one. An entry that another window has brought
+     * further stays as it is.
+     */
     async function advance(next: ChannelPublicationEntry): Promise<ChannelPublicationEntry> {
       await guard();
+      const hasNewFile = ({ stage }: ChannelPublicationEntry) => stage === "post" && next.stage === "post";
       const isBehind = (one: ChannelPublicationEntry) =>
-        one.key === key && stages.indexOf(one.stage) < stages.indexOf(next.stage);
+        one.key === key && (stages.indexOf(one.stage) < stages.indexOf(next.stage) || hasNewFile(one));
       const moveOn = changeEach(isBehind, () => next);
       const entries = await list.update(owner, epoch, moveOn);
       if (!entries) throw new Error("Не удалось сохранить отправку");
@@ -151,6 +156,7 @@ export function createChannelPublication(options: ChannelPublicationOptions) {
       return receipt;
     }
 
+    let isFileRenewed = false;
     const steps = {
       async upload(entry: UnfinishedPublication) {
         if (!upload) throw new Error("Загрузка вложения пока недоступна");
@@ -163,7 +169,14 @@ export function createChannelPublication(options: ChannelPublicationOptions) {
         return advance({ ...entry, message: { ...entry.message, media }, stage: "post" });
       },
       async post(entry: UnfinishedPublication) {
-        const reply = await post(owner, entry.group, entry.message);
+        const reply = await post(owner, entry.group, entry.message).catch((error: unknown) => {
+          if (isFileRenewed || !entry.filePath || !isFileLost(error)) throw error;
+          return null;
+        });
+        if (!reply) {
+          isFileRenewed = true;
+          return steps.upload(entry);
+        }
         if (reply.ok !== true || reply.id !== entry.message.id) throw new Error("Сервер не подтвердил публикацию");
         if (reply.isGone) return finish(entry, { isGone: true });
         return advance({ ...entry, stage: "options" });

@@ -3,6 +3,7 @@ import type { Panel } from "../forms/panel";
 import { html } from "../kit/html";
 import { MEDIA_BYTES } from "../media/media-policy";
 import { bindVoice, pauseVoice, stopVoice } from "../media/voice";
+import { sendWithFile } from "../outbox/lost-file";
 
 /** The attachment of a note: one file, or one voice recording that is made here. A newer one replaces it. */
 
@@ -46,11 +47,14 @@ export function bindNoteAttachment({ root, owner, life }: Panel, notice: (text: 
       return file;
     },
 
-    /** Gives the id of the file on the server. A note that is sent again uploads it only once. */
-    async upload(file: File): Promise<string> {
-      const id = uploaded.get(file) ?? (await uploadAccountFile(file, owner));
-      uploaded.set(file, id);
-      return id;
+    /** Saves a note with this file. One that is sent again uploads it only once, unless the server has lost it. */
+    async save(file: File, saveWith: (media: string) => Promise<void>): Promise<void> {
+      async function upload(): Promise<string> {
+        const id = await uploadAccountFile(file, owner);
+        uploaded.set(file, id);
+        return id;
+      }
+      await sendWithFile(uploaded.get(file) ?? (await upload()), saveWith, upload);
     },
   };
 }

@@ -69,15 +69,12 @@ function openQuickNote(app: App, owner: string): void {
   async function saveNote(text: string, due_at: number | null, file: File | undefined): Promise<string> {
     try {
       const notebook = await notes.findTopic(notebookTitle, (title) => title === notebookTitle);
-      const media = file ? await attachment.upload(file) : null;
-      const note: QuickNoteRequest = {
-        notebook,
-        due_at,
-        media,
-        body: text || (file?.name ?? ""),
-        source: "Быстрая запись",
+      const save = (media: string | null) => {
+        const body = text || (file?.name ?? "");
+        const note: QuickNoteRequest = { notebook, due_at, media, body, source: "Быстрая запись" };
+        return notes.save(note);
       };
-      await notes.save(note);
+      await (file ? attachment.save(file, save) : save(null));
       return notebook;
     } catch (error) {
       return failPlainly(error);

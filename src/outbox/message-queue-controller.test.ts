@@ -1,5 +1,6 @@
 import { describe, expect, test, vi } from "vitest";
 import { createBackgroundMessageSync } from "./background-message-sync";
+import { keptText } from "./kept-text";
 import { createTestDevice } from "./outbox-testing";
 
 const photo = (bytes = 5000) => new File([new Uint8Array(bytes)], "Ладога.png", { type: "image/png" });
@@ -76,6 +77,36 @@ describe("a message arrives once", () => {
     expect(await controller.sync(owner)).toMatchObject({ sent: 2 });
     await Promise.all(late);
     expect(server.bodies()).toEqual(["Первое", "Второе"]);
+  });
+});
+
+describe("a file that the server has lost", () => {
+  const lost = { status: 410, code: "file-lost" };
+
+  test("goes up again from the device, and its message keeps its place", async () => {
+    const { server, write, sync, openWindow } = await createTestDevice();
+    await write("Фото с Ладоги", { file: photo() });
+    await write("Следом за ним");
+    server.next("POST /api/thread", "down");
+    await expect(sync()).rejects.toThrow();
+    server.files.clear();
+    server.next("POST /api/thread", lost);
+    expect(await openWindow().sync()).toMatchObject({ sent: 2, pending: 0 });
+    expect(server.files.size).toBe(1);
+    expect(server.bodies()).toEqual(["Фото с Ладоги", "Следом за ним"]);
+  });
+
+  test("holds up its conversation when it gets lost every time, and the line says what to do", async () => {
+    const { server, write, sync } = await createTestDevice();
+    await write("Фото с Ладоги", { file: photo() });
+    await write("Борису", { target: "boris" });
+    server.always("POST /api/thread", lost, "Ладоги");
+    await sync();
+    const error = await sync().catch((refusal: unknown) => refusal);
+    await expect(sync()).rejects.toMatchObject(lost);
+    expect(keptText(error)).toBe("Отказ 410 Отмените отправку: следующие сообщения ждут.");
+    expect(server.bodies()).toEqual(["Борису"]);
+    expect(server.calls.filter((call) => call === "POST /api/upload")).toHaveLength(2);
   });
 });
 

@@ -1,6 +1,7 @@
 import { unheard } from "../kit/faults";
 import { createRounds } from "../kit/rounds";
 import { holdsConversation } from "./held-message";
+import { isFileLost } from "./lost-file";
 import type { MessageQueue } from "./message-queue";
 import type { Delivery, DrainResult } from "./queue-drain";
 
@@ -40,6 +41,10 @@ export function createMessageRuns({ owner, queue, createTransport, onEnd }: Mess
   /** The transport with which a file was just uploaded. Its message uses it, too, and needn't ask who is signed in. */
   let proven: MessageTransport | null = null;
 
+  let hasLostFile = false;
+  /** The upload of the files that the server has lost. */
+  let renewing: Promise<void> | undefined;
+
   const tellEnd = (outcome: RunOutcome) => onEnd(outcome).catch(unheard);
 
   async function sendOnce(): Promise<RunOutcome> {
@@ -51,7 +56,13 @@ export function createMessageRuns({ owner, queue, createTransport, onEnd }: Mess
       const transport = proven ?? createTransport();
       isReached = proven !== null || (await transport.verify());
       proven = null;
-      return { result: await queue.drain(owner, transport), error: undefined, isReached };
+      const cancel = transport.cancel;
+      const send: Delivery["send"] = async (entry) =>
+        transport.send(entry).catch((error: unknown) => {
+          hasLostFile ||= isFileLost(error);
+          throw error;
+        });
+      return { result: await queue.drain(owner, { send, cancel }), error: undefined, isReached };
     } catch (error) {
       return { result: nothing, error, isReached };
     }
@@ -64,6 +75,10 @@ export function createMessageRuns({ owner, queue, createTransport, onEnd }: Mess
     sent += last.result.sent;
     await tellEnd(last);
     isSending = false;
+    if (!hasLostFile) return;
+    hasLostFile = false;
+    renewing = files[0]?.();
+    renewing?.catch(unheard);
   });
 
   /** Uploads one file after another, since side by side all of them would arrive late. Each is tried once. */
@@ -75,7 +90,13 @@ export function createMessageRuns({ owner, queue, createTransport, onEnd }: Mess
     let isReached = false;
     for (;;) {
       const entry = await queue.nextFile(owner, isLarge, tried);
-      if (!entry) break;
+      if (!entry && !sending) break;
+      if (!entry) {
+        await sending;
+        sending = undefined;
+        // the server may have lost another file, which waits here now
+        continue;
+      }
       tried.add(entry.id);
       try {
         isReached ||= await transport.verify();
@@ -89,7 +110,6 @@ export function createMessageRuns({ owner, queue, createTransport, onEnd }: Mess
         failures.push(error);
       }
     }
-    await sending;
     if (failures.length > 0) throw failures[0];
   }
 
@@ -122,6 +142,7 @@ export function createMessageRuns({ owner, queue, createTransport, onEnd }: Mess
       const before = sent;
       const beside = setInterval(send, besideMs);
       const [, ...uploads] = await Promise.allSettled([send(), ...files.map((bringUp) => bringUp())]);
+      uploads.push(...(await Promise.allSettled([renewing])));
       clearInterval(beside);
       // only the last run counts: a message that failed earlier may have been sent since
       if (last.error !== undefined) throw last.error;

@@ -40,7 +40,7 @@ interface ServerMessage {
 }
 
 /** "lost": the server does it, but its answer is lost. "down": the call doesn't reach the server. */
-type Trouble = "lost" | "down" | { status: number } | (() => unknown);
+type Trouble = "lost" | "down" | { status: number; code?: string } | (() => unknown);
 
 const json = (data: unknown, status = 200, headers?: HeadersInit) => Response.json(data, { status, headers });
 
@@ -89,7 +89,8 @@ export function createTestServer(owner: string) {
       if (!found?.isLasting) troubles = troubles.filter((one) => one !== found);
       const trouble = found?.trouble;
       if (trouble === "down") throw new TypeError("Failed to fetch");
-      if (typeof trouble === "object" && trouble) return json({ error: `Отказ ${trouble.status}` }, trouble.status);
+      if (typeof trouble === "object" && trouble)
+        return json({ error: `Отказ ${trouble.status}`, code: trouble.code }, trouble.status);
       if (typeof trouble === "function") await Promise.race([trouble(), abortOf(signal)]);
       signal?.throwIfAborted();
       const reply = answer(`${method} ${path}`, text && JSON.parse(text), body);

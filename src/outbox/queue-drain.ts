@@ -3,6 +3,7 @@ import { isCurrentIdentity } from "../store/device-record";
 import { createAcceptedMessages } from "./accepted-messages";
 import type { AttachmentUploads } from "./attachment-upload";
 import { holdsConversation } from "./held-message";
+import { isFileLost } from "./lost-file";
 import { isSameChat, type QueuedMessage } from "./queued-message";
 import { changeEach, type DeviceStore, type StoredList } from "./stored-list";
 import type { WaitingFiles } from "./waiting-files";
@@ -38,6 +39,9 @@ export interface QueueDrainOptions {
  * run goes on from there.
  */
 export function createQueueDrain({ store, list, locks, files }: QueueDrainOptions) {
+  /** The messages whose file was lost before. Each file is uploaded again once, so that this can't go on for ever. */
+  const renewed = new Set<string>();
+
   /** The next message to send. `held` are the conversations that have to wait. */
   function choose(entries: readonly QueuedMessage[], held: readonly ChatAddress[] = []): QueuedMessage | undefined {
     const closed = [...held];
@@ -78,6 +82,19 @@ export function createQueueDrain({ store, list, locks, files }: QueueDrainOption
         ),
       );
 
+    /** Has the file of this message uploaded again. Answers false when the device can't do that. */
+    async function renewFile({ id, blobPath }: QueuedMessage): Promise<boolean> {
+      if (!blobPath || renewed.has(id)) return false;
+      renewed.add(id);
+      const isMeant = (now: QueuedMessage) => now.id === id && now.status === "pending";
+      await list.update(
+        owner,
+        epoch,
+        changeEach(isMeant, (now) => ({ ...now, media: null })),
+      );
+      return true;
+    }
+
     async function deliver(entry: QueuedMessage): Promise<void> {
       const isUnwanted = entry.status === "cancel_requested";
       if (isUnwanted) await delivery.cancel(entry);
@@ -95,6 +112,7 @@ export function createQueueDrain({ store, list, locks, files }: QueueDrainOption
         // the failure doesn't count when the message was cancelled meanwhile
         if (entries && entries.find(({ id }) => id === entry.id)?.status !== entry.status) return;
         if (!entries || !holdsConversation(error)) throw error;
+        if (isFileLost(error) && (await renewFile(entry))) return;
         held.push({ entry, error });
       }
     }

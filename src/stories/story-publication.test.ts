@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { ApiError } from "../kit/request-json";
 import type { OfflineStore } from "../store/offline-store";
 import { useDevice } from "../store/store-testing";
 import {
@@ -84,6 +85,15 @@ test("a status taken back never stays: not before it leaves, not while it is on 
   expect(hooks.withdraw).toHaveBeenLastCalledWith("s2", "anna");
   expect(hooks.publish).toHaveBeenCalledOnce();
   expect(await Promise.all([queue.list("anna"), filesLeft()])).toEqual([[], []]);
+});
+
+test("a status whose file the server has lost brings it up again", async () => {
+  const queue = openQueue();
+  await queue.enqueue("anna", await save({ file: film }));
+  vi.mocked(hooks.publish).mockRejectedValueOnce(new ApiError("Вложение недоступно", 410, "file-lost"));
+  vi.mocked(hooks.upload).mockResolvedValueOnce("file1").mockResolvedValueOnce("file2");
+  expect(await queue.send("anna", "s1")).toMatchObject({ status: "published", media: "file2" });
+  expect(vi.mocked(hooks.publish).mock.lastCall?.[0]).toMatchObject({ client_id: "s1", media: "file2" });
 });
 
 test("two windows bring up one status once", async () => {

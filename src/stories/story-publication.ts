@@ -4,6 +4,7 @@ import { isRecord, messageOf } from "../kit/records";
 import { ApiError } from "../kit/request-json";
 import { sameData } from "../kit/same-data";
 import { bytesDigest } from "../kit/text-digest";
+import { sendWithFile } from "../outbox/lost-file";
 import { changeEach } from "../outbox/stored-list";
 import { type HeldIdentity, holdIdentity } from "../store/device-record";
 import { dropFile, SMALL_ATTACHMENT_BYTES } from "../store/kept-file";
@@ -141,7 +142,10 @@ export function createStoryPublication(options: StoryPublicationOptions) {
       return note({ media, error: null });
     }
 
-    async function publishStatus({ draft, duration, media }: StoryQueueEntry): Promise<StoryQueueEntry> {
+    async function publishStatus(entry: StoryQueueEntry): Promise<StoryQueueEntry> {
+      const { draft, duration, media, status } = entry;
+      // it may have been cancelled while its file was uploaded
+      if (status !== "queued") return entry;
       await guard();
       const { body, audience, allowComments, territory } = draft;
       const request = { body, audience, duration, allow_comments: allowComments, media, ...territory };
@@ -163,9 +167,10 @@ export function createStoryPublication(options: StoryPublicationOptions) {
       }
       await verify(owner);
       await guard();
-      if (entry.status === "queued" && entry.preparedPath && !entry.media)
-        entry = await uploadFile(entry, entry.preparedPath);
-      if (entry.status === "queued") entry = await publishStatus(entry);
+      const path = entry.preparedPath;
+      const uploadIt = path === null ? null : (one: StoryQueueEntry) => uploadFile(one, path);
+      if (entry.status === "queued" && uploadIt && !entry.media) entry = await uploadIt(entry);
+      entry = await sendWithFile(entry, publishStatus, uploadIt);
       // cancelled meanwhile, though the server may have the status already
       if (entry.status === "cancelled") {
         await withdraw(id, owner);
