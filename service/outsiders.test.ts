@@ -76,6 +76,27 @@ test.each([
   expect(read).toBeLessThan(10);
 });
 
+test.each([{ "content-length": "100" }, {}])(
+  "forms of the sign-in that never end make room for others (%j)",
+  async (headers) => {
+    const bodies: ReadableStreamDefaultController[] = [];
+    const endless = Array.from({ length: 201 }, () => {
+      const body = new ReadableStream({
+        start(controller) {
+          bodies.push(controller);
+          controller.enqueue(new TextEncoder().encode("{"));
+        },
+      });
+      return world.browser().fetch("/auth/verify", { method: "POST", body, headers, duplex: "half" } as RequestInit);
+    });
+    expect((await endless[0])?.status).toBe(408);
+    expect((await world.browser().post("/auth/verify", {})).status).toBe(400);
+    expect((await endless[1])?.status).toBe(408);
+    for (const controller of bodies) controller.close();
+    expect((await Promise.all(endless)).filter(({ status }) => status === 400)).toHaveLength(199);
+  },
+);
+
 const consents = { version: "2026-10-13.2", terms: true, personalData: true };
 test.each([
   ["/api/posts", { client_id: "p", kind: "story", body: "Снег", audience: "all" }, "duration"],

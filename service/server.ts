@@ -6,6 +6,7 @@ import { Refusal } from "./refusal";
 import type { Service } from "./service";
 import * as serviceSections from "./service-sections";
 import { type Env, requireAccount } from "./session";
+import { readEarlyBodies } from "./sign-in/early-bodies";
 import { siteRoutes } from "./site";
 import { countReplies } from "./statistics/event-counts";
 
@@ -79,7 +80,7 @@ export function createServer(service: Service): Hono<Env> {
     return context.json({ error: `${reason} Повторите позже.` }, 500);
   });
   app.use(countReplies(service));
-  app.use("/auth/*", limitBody(mostForStrangers, "Запрос слишком большой."));
+  app.use("/auth/*", readEarlyBodies(limitBody(mostForStrangers, "Запрос слишком большой.")));
   app.use(refuseForeignPages(service));
   app.use("/api/*", lightReplies);
   app.use("/api/*", async (context, next) => {

@@ -81,8 +81,8 @@ async function eventOf({ one }: Service, { req, res }: Context): Promise<Counted
   if (path.startsWith("/api/")) return status === 401 || status === 408 ? null : { kind: "api_rejected" };
   if (path !== "/auth/request" && !proofs.includes(path)) return null;
 
-  // a body that was too large isn't read here either
-  const body: unknown = status === 413 ? null : await req.json().catch(() => null);
+  // a body that was too large or never came whole isn't read here either
+  const body: unknown = status === 413 || status === 408 ? null : await req.json().catch(() => null);
   const form = isRecord(body) ? body : {};
   if (path === "/auth/request") {
     const channel = channelOf(form.channel);
