@@ -15,12 +15,21 @@ const rough = (degrees: number) => Math.round(degrees * 100) / 100;
 export const roughPoint = ({ lat, lng }: { lat: unknown; lng: unknown }): Point | null =>
   typeof lat === "number" && typeof lng === "number" ? { lat: rough(lat), lng: rough(lng) } : null;
 
+export const earthRadiusKm = 6371;
+const rad = (degrees: number) => (degrees * Math.PI) / 180;
+
+/** The direction of a point from the centre of the earth. SQL compares thousands of them without a function. */
+export const vectorOf = ({ lat, lng }: Point) => ({
+  x: Math.cos(rad(lat)) * Math.cos(rad(lng)),
+  y: Math.cos(rad(lat)) * Math.sin(rad(lng)),
+  z: Math.sin(rad(lat)),
+});
+
 /** The distance on the globe in kilometres. */
 export function distanceKm(a: Point, b: Point): number {
-  const rad = (degrees: number) => (degrees * Math.PI) / 180;
   const half = (degrees: number) => Math.sin(rad(degrees) / 2) ** 2;
   const arc = half(b.lat - a.lat) + Math.cos(rad(a.lat)) * Math.cos(rad(b.lat)) * half(b.lng - a.lng);
-  return 2 * 6371 * Math.asin(Math.min(1, Math.sqrt(arc)));
+  return 2 * earthRadiusKm * Math.asin(Math.min(1, Math.sqrt(arc)));
 }
 
 /**

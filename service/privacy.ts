@@ -12,6 +12,7 @@ export const tables = `
     peer text not null references accounts (id) on delete cascade,
     primary key (account, kind, peer)
   ) without rowid;
+  create index if not exists relations_peer on relations (peer, kind);
   create table if not exists call_preferences (
     account text not null references accounts (id) on delete cascade,
     -- "*" for everybody

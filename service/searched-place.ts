@@ -107,10 +107,13 @@ export function readSearch(service: Pick<Service, "one">, account: string, query
   };
 }
 
+/** Whether a territory counts for a search. One without a name means every place. */
+export const meets = (own: NamedPlace, place: NamedPlace): boolean => namesNothing(own) || isInside(own, place);
+
 /** Returns the distance to the nearest matching territory, if it has a point. Null when no territory matches. */
 export function reach(profile: Record<string, unknown>, { place, from, radius }: Search): { distance?: number } | null {
   const territories = activeTerritories(profile);
-  const meeting = place ? territories.filter((own) => namesNothing(own) || isInside(own, place)) : territories;
+  const meeting = place ? territories.filter((own) => meets(own, place)) : territories;
   const distances = from ? meeting.flatMap((own) => roughPoint(own) ?? []).map((point) => distanceKm(from, point)) : [];
   const nearest = Math.min(...distances);
   if ((place && meeting.length === 0) || (radius !== null && !(nearest <= radius))) return null;

@@ -31,6 +31,7 @@ export * as threadRevisions from "./chats/thread-revisions";
 export * as addressBook from "./contacts/address-book";
 export * as people from "./contacts/people";
 export * as phoneMembers from "./contacts/phone-members";
+export * as searchedPeople from "./contacts/searched-people";
 export * as dating from "./dating/dating";
 export * as datingPinReset from "./dating/dating-pin-reset";
 export * as channelPosts from "./groups/channel-posts";

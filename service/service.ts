@@ -1,6 +1,7 @@
 import { appendFileSync } from "node:fs";
 import { join } from "node:path";
 import type Database from "better-sqlite3";
+import { addSearchedPerson } from "./contacts/searched-people";
 import { openDatabase } from "./database";
 import { addDistance } from "./distances";
 import { addMatches } from "./matches";
@@ -32,6 +33,7 @@ export function openService(settings: Settings, now: () => number = Date.now): S
   addMatches(db);
   addIsInside(db);
   addDistance(db);
+  addSearchedPerson(db);
 
   const statements = new Map<string, Database.Statement>();
   function prepared(sql: string): Database.Statement {

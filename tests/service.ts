@@ -35,6 +35,10 @@ export class TestService {
     return `http://app.localhost:${this.port}`;
   }
 
+  get pid(): number | undefined {
+    return this.child?.pid;
+  }
+
   async start(): Promise<void> {
     const own = { PORT: String(this.port), DATA: this.data, SITE: "", FILES: this.files };
     // no test may reach another machine, so these addresses lead nowhere

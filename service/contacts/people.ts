@@ -1,6 +1,6 @@
 import type { Hono } from "hono";
 import { isRecord } from "../../src/kit/records";
-import type { PublicPerson } from "../../src/model/person";
+import { type PublicPerson, peopleAtOnce } from "../../src/model/person";
 import { visiblePhone } from "../chats/inbox";
 import { fold } from "../matches";
 import { isApart } from "../privacy";
@@ -8,6 +8,7 @@ import { Refusal } from "../refusal";
 import { activeTerritories, reach, readSearch } from "../searched-place";
 import type { Service } from "../service";
 import type { Env } from "../session";
+import { findPeople } from "./people-search";
 
 interface Person {
   id: string;
@@ -50,27 +51,35 @@ export function routes(app: Hono<Env>, service: Service): void {
     const query = context.req.query();
     const roles = context.req.queries("role")?.filter(Boolean) ?? [];
     const search = readSearch(service, context.var.account, query);
-    const text = fold(query.q).replace(/^@/, "");
-    const digits = text.replace(/[\s()+-]/g, "");
+    const { courier = "", after = "" } = query;
+    // people describe their offers in the text about themselves
+    const words = fold(query.q).replace(/^@/, "");
+    const asked = context.req.queries("id");
+    const ids =
+      asked?.slice(0, peopleAtOnce) ??
+      findPeople(service, context.var.account, { ...search, words, roles, courier, after });
+    const rows = all<Person>(`${visiblePeople} and people.id in (select value from json_each(@ids))`, {
+      account: context.var.account,
+      ids: JSON.stringify(ids),
+    });
+    const found = new Map(rows.map((row) => [row.id, row]));
+    return context.json(
+      ids.flatMap((id) => {
+        const row = found.get(id);
+        const profile = row && readProfile(row);
+        const reached = profile && reach(profile, search);
+        return reached ? [{ ...publicPerson(row, profile), ...reached }] : [];
+      }),
+    );
+  });
 
-    const people = all<Person>(`${visiblePeople} order by name`, { account: context.var.account })
-      .flatMap((row) => {
-        const profile = readProfile(row);
-        const reached = reach(profile, search);
-        return reached ? [{ ...publicPerson(row, profile), ...reached } as ShownPerson] : [];
-      })
-      .filter((person) => {
-        // people describe their offers in the text about themselves
-        const isNamed = [person.name, person.nickname, person.bio].some((field) => fold(field).includes(text));
-        const isNumber = /^\d{4,}$/.test(digits) && String(person.phone).includes(digits.replace(/^8(?=\d{10}$)/, "7"));
-        return (
-          (isNamed || isNumber) &&
-          roles.every((role) => person.roles.includes(role)) &&
-          (!query.courier || person.courier === query.courier)
-        );
-      });
-    if (search.radius !== null) people.sort((a, b) => (a.distance ?? 0) - (b.distance ?? 0));
-    return context.json(people);
+  /** Which of these people the reader may still see: a device deletes its copies about the others. */
+  app.get("/api/visible-people", (context) => {
+    const rows = all<{ id: string }>(`${visiblePeople} and people.id in (select value from json_each(@ids))`, {
+      account: context.var.account,
+      ids: JSON.stringify((context.req.queries("id") ?? []).slice(0, peopleAtOnce)),
+    });
+    return context.json(rows.map(({ id }) => id));
   });
 
   app.get("/api/peer-contact", (context) => {

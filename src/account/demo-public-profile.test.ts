@@ -45,7 +45,7 @@ beforeEach(() => {
   asked = [];
   replies = {
     me: { id: "anna" },
-    people: [marina],
+    "people?id=marina": [marina],
     "posts?kind=post": posts,
     "listings?owner=marina": listings,
     "beauty/services": [],
@@ -76,15 +76,21 @@ test("it is shown as text, with a word on what didn't come", async () => {
   expect(dialog()?.textContent).not.toContain("Чужое");
 });
 
+test("without a network, the person comes from the list that the device has", async () => {
+  Object.assign(replies, { "people?id=marina": new ApiError("Нет сети", 503), people: [{ id: "boris" }, marina] });
+  await open();
+  expect(dialog()?.querySelector("h2")?.textContent).toBe("<b>Марина</b>");
+});
+
 const accounts = ["anna", "vera"];
 for (const [name, change, told] of [
-  ["is hidden", { people: [] }, "Профиль недоступен или скрыт владельцем."],
+  ["is hidden", { "people?id=marina": [] }, "Профиль недоступен или скрыт владельцем."],
   [
     "is closed meanwhile",
     { "listings?owner=marina": new ApiError("Нельзя", 403) },
     "Доступ к профилю изменился. Откройте его заново.",
   ],
-  ["doesn't load", { people: new Error("Нет связи") }, "Нет связи"],
+  ["doesn't load", { "people?id=marina": new Error("503"), people: new Error("Нет связи") }, "Нет связи"],
   ["is read by two accounts", { me: () => ({ id: accounts.shift() }) }, "Аккаунт изменился. Откройте профиль заново."],
 ] as const) {
   test(`a profile that ${name} says so`, async () => {

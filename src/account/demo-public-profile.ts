@@ -136,7 +136,9 @@ export async function readPublicProfile(options: Pick<PublicProfileOptions, "pee
   };
   // side by side: on a slow line each step takes seconds
   const published = readPublished(options);
-  const [account, people] = await Promise.all([readAccount(), read("people")]);
+  // without a network the device knows this person from the list of all
+  const readPerson = () => read(`people?${new URLSearchParams({ id: peer })}`).catch(async () => read("people"));
+  const [account, people] = await Promise.all([readAccount(), readPerson()]);
   const person = readPeople(people).find(({ id }) => id === peer);
   if (!person) throw new Error("Профиль недоступен или скрыт владельцем.");
   const parts = await published;

@@ -8,16 +8,19 @@ export interface CallContactListOptions {
   /** The element that scrolls; the list itself has no scrollbar. */
   scroller: HTMLElement;
   row: (contact: CallContact) => Markup;
+  /** The end of the whole list is near. */
+  onEnd?: () => void;
   life: Lifetime;
 }
 
 const nobody = "Контактов не найдено. Добавьте контакт или пригласите собеседника.";
 
 /** The list of people to call. It may be very long, so only the rows near the visible part are in the page. */
-export function mountCallContactList({ root, scroller, row, life }: CallContactListOptions) {
+export function mountCallContactList({ root, scroller, row, onEnd, life }: CallContactListOptions) {
   const status = elementOf(html`<p role="status"></p>`);
   const list = elementOf(html`<div role="list" aria-label="Контакты для звонка" tabindex="0"></div>`);
   root.replaceChildren(status, list);
+  let query = "";
   const rows = mountLongList<CallContact>({
     list,
     scroller,
@@ -26,8 +29,8 @@ export function mountCallContactList({ root, scroller, row, life }: CallContactL
     attribute: "data-call-contact-id",
     key: ({ id }) => id,
     draw: row,
+    onEnd: () => query === "" && onEnd?.(),
   });
-  let query = "";
 
   return {
     set(contacts: readonly CallContact[], { search = "", loading = false, emptyText = nobody } = {}): void {

@@ -2,10 +2,11 @@ import type { App } from "../app/app";
 import { needOwner } from "../app/need-owner";
 import type { DeviceContactAlias } from "../contacts/device-contact-names";
 import { readPhoneNames } from "../contacts/phone-names";
+import { createPeopleList } from "../forms/people-list";
 import { createStandingScreens, type StandingPage } from "../forms/standing-screens";
 import { announce } from "../kit/announce";
 import { openDialog } from "../kit/dialogs";
-import { reportFault } from "../kit/faults";
+import { reportFault, unheard } from "../kit/faults";
 import { initials, shortDateTime } from "../kit/formats";
 import { elementOf, fill, html, type Markup } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
@@ -64,7 +65,7 @@ interface Picker {
 }
 
 /** Opens the dialog in which the user searches for somebody to call. */
-function openPicker(onClose: () => void): Picker {
+function openPicker({ onClose, onEnd }: { onClose: () => void; onEnd: () => void }): Picker {
   const dialog = openDialog(html`<dialog class="sheet call-picker" aria-label="Кому позвонить">
     <h2>Кому позвонить</h2>
     <a class="invite-row" href="/contacts.html"><span class="glyph">＋ </span>Добавить контакт</a>
@@ -82,12 +83,13 @@ function openPicker(onClose: () => void): Picker {
   });
   const root = dialog.querySelector("div") as HTMLElement;
   return {
-    list: mountCallContactList({ root, scroller: dialog, row: contactRow, life: opened }),
+    list: mountCallContactList({ root, scroller: dialog, row: contactRow, onEnd, life: opened }),
     field: dialog.querySelector("input") as HTMLInputElement,
     close: () => dialog.close(),
   };
 }
 
+const searchPauseMs = 300;
 const incomplete = "Не удалось загрузить контакты полностью. Проверьте интернет и откройте раздел снова.";
 
 export function openSection(app: App) {
@@ -99,6 +101,14 @@ export function openSection(app: App) {
   /** People whom the phone's own address book knows. The page forgets them when the app goes to the background. */
   let named: readonly DeviceContactAlias[] = [];
   let picker: Picker | null = null;
+  let redraw = () => {};
+  const members = createPeopleList({
+    read: (path) => api(path, undefined, needOwner(app)),
+    show(list) {
+      if (known) known = { ...known, people: [...list] };
+      redraw();
+    },
+  });
 
   /** `place` is the scroll position to return to. */
   function open(place = 0): StandingPage {
@@ -108,7 +118,13 @@ export function openSection(app: App) {
     main.replaceChildren(root);
     const part = (name: string) => root.querySelector(`[data-${name}]`) as HTMLElement;
     const history = part("call-history");
-    const list = mountCallContactList({ root: part("call-people"), scroller: main, row: contactRow, life });
+    const list = mountCallContactList({
+      root: part("call-people"),
+      scroller: main,
+      row: contactRow,
+      onEnd: members.readOn,
+      life,
+    });
     const isCurrent = () => !life.ended && root.isConnected && getOwner() === owner;
     let isRefreshing = false;
     list.set(people, { loading: true });
@@ -144,13 +160,27 @@ export function openSection(app: App) {
       picker?.list.set(people, { loading, emptyText, search: picker.field.value });
     }
 
+    redraw = () => {
+      if (known && isCurrent()) drawPeople(known);
+    };
+
     part("new-call").onclick = () => {
-      picker = openPicker(() => {
-        picker = null;
+      let pause: ReturnType<typeof setTimeout> | undefined;
+      picker = openPicker({
+        onEnd: members.readOn,
+        onClose() {
+          clearTimeout(pause);
+          picker = null;
+        },
       });
       const { list: found, field } = picker;
       found.set(people);
-      field.oninput = () => found.set(people, { search: field.value });
+      field.oninput = () => {
+        const search = field.value.trim();
+        found.set(people, { search: field.value });
+        clearTimeout(pause);
+        if (search) pause = setTimeout(() => void members.find(search).catch(unheard), searchPauseMs);
+      };
     };
 
     async function refreshNames(): Promise<void> {
@@ -202,7 +232,8 @@ export function openSection(app: App) {
           const errors = { ...known?.errors, [source]: data.errors[source] };
           known = { ...data, ...known, [source]: data[source], settled: data.settled, errors };
           if (source === "history") drawHistory(known);
-          drawPeople(known);
+          if (source === "people") members.begin(data.people);
+          else drawPeople(known);
         },
       });
     }

@@ -14,8 +14,7 @@ export interface MemberCheck {
 }
 
 /**
- * Finds out which entries are members. The list of all members is large, so it is read only once while the page is
- * open.
+ * Finds out which entries are members. The people whom the user knows are read only once while the page is open.
  */
 export function createMemberCheck({ owner, api }: Pick<PageAccount, "owner" | "api">): () => Promise<MemberCheck> {
   const path = "address-book/members";

@@ -1,4 +1,5 @@
 import { mountLongList } from "../forms/long-list";
+import { createPeopleList } from "../forms/people-list";
 import type { PageAccount } from "../frame/page-account";
 import { initials } from "../kit/formats";
 import { readFresh } from "../kit/fresh-read";
@@ -40,6 +41,7 @@ export function mountMemberSearch(options: MemberSearchOptions): void {
   const found = section.querySelector("div") as HTMLElement;
   list.after(section);
   search.placeholder = "Имя, @ник, телефон или почта";
+  let people: ReturnType<typeof createPeopleList> | null = null;
   const rows = mountLongList<PublicPerson>({
     list: found,
     scroller,
@@ -48,6 +50,7 @@ export function mountMemberSearch(options: MemberSearchOptions): void {
     attribute: "data-member",
     key: ({ id }) => id,
     draw: row,
+    onEnd: () => people?.readOn(),
   });
   /** Belongs to the newest search. Aborting it drops the results of older ones. */
   let newest = new AbortController();
@@ -58,21 +61,21 @@ export function mountMemberSearch(options: MemberSearchOptions): void {
     clearTimeout(timer);
     newest.abort();
     newest = new AbortController();
+    people = null;
     section.hidden = true;
     return newest;
   }
 
-  async function findMembers(signal: AbortSignal): Promise<PublicPerson[]> {
+  async function readSearch(path: string, signal: AbortSignal): Promise<PublicPerson[]> {
     const fetcher = (url: string, request: RequestInit = {}) =>
       fetch(url, { ...request, signal: AbortSignal.any(request.signal ? [signal, request.signal] : [signal]) });
-    const path = `people?${new URLSearchParams({ q: query })}`;
     const reply = await readFresh(path, owner, { fetcher, timeoutMs }).catch((error: unknown) => {
       // the service worker answers with 503 when there is no network
       const isCutOff = [0, 503].includes(statusOf(error));
       throw isCutOff ? new Error("Поиск не завершён. Повторите при подключении.") : error;
     });
     if (!Array.isArray(reply)) throw new Error("Некорректный ответ поиска");
-    return readPeople(reply).filter(({ id }) => id !== owner);
+    return readPeople(reply);
   }
 
   async function showMembers(): Promise<void> {
@@ -83,10 +86,24 @@ export function mountMemberSearch(options: MemberSearchOptions): void {
     section.hidden = false;
     status.textContent = "Ищем…";
     try {
-      const people = await findMembers(signal);
+      const wanted = { q: query };
+      const first = await readSearch(`people?${new URLSearchParams(wanted)}`, signal);
       if (signal.aborted) return;
-      rows.set(people, { isOther: true });
-      status.textContent = people.length ? `Найдено: ${people.length}` : "Совпадений среди доступных профилей нет.";
+      let isOther = true;
+      const list = createPeopleList({
+        read: (path) => readSearch(path, signal),
+        query: wanted,
+        show(known) {
+          if (signal.aborted) return;
+          const others = known.filter(({ id }) => id !== owner);
+          const count = list.isWhole() ? `Найдено: ${others.length}` : `Найдено больше ${others.length}`;
+          status.textContent = others.length ? count : "Совпадений среди доступных профилей нет.";
+          rows.set(others, { isOther });
+          isOther = false;
+        },
+      });
+      people = list;
+      list.begin(first);
     } catch (error) {
       if (signal.aborted) return;
       leaveIfSignedOut(error);

@@ -4,7 +4,7 @@ import { html, type Markup } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { isRecord, textOf } from "../kit/records";
 import { head, showEmpty } from "../kit/screen-parts";
-import { type PublicPerson, readPeople } from "../model/person";
+import { type PublicPerson, peopleAtOnce, readPeople } from "../model/person";
 import { createSearchScreen, type SearchScreenOptions } from "../territory/search-screen";
 
 /** The members that the user may see, on three routes: all people, couriers, and masters. */
@@ -81,6 +81,7 @@ export function openSection(app: App, showcase?: (place: HTMLElement, life: Life
       route,
       path: "people",
       read: readPeople,
+      pageSize: peopleAtOnce,
       nothing: nobody,
       head: top,
       className: "people",

@@ -13,6 +13,8 @@ export interface LongListOptions<Row> {
   attribute: string;
   key: (row: Row) => string;
   draw: (row: Row) => Markup;
+  /** The last row is near the view. */
+  onEnd?: () => void;
   life: Lifetime;
 }
 
@@ -65,7 +67,16 @@ function tellPlaces(list: Element, { start, total }: { start: number; total: num
 }
 
 /** Shows a list of equally high rows. However many there are, only those near the view are in the page. */
-export function mountLongList<Row>({ list, scroller, attribute, key, draw, life, ...options }: LongListOptions<Row>) {
+export function mountLongList<Row>({
+  list,
+  scroller,
+  attribute,
+  key,
+  draw,
+  life,
+  onEnd,
+  ...options
+}: LongListOptions<Row>) {
   let rows: readonly Row[] = [];
   let { rowHeight } = options;
   let isMeasured = false;
@@ -84,6 +95,7 @@ export function mountLongList<Row>({ list, scroller, attribute, key, draw, life,
     // the focused row has left the page: the keyboard goes on from the list
     if (focused && document.activeElement !== focused)
       (focused.isConnected ? focused : list).focus({ preventScroll: true });
+    if (shown.start + shown.rows.length >= shown.total) onEnd?.();
   }
 
   function drawNearView(scrollTop = scrollTopOf(list, scroller)): void {

@@ -2,10 +2,11 @@ import type { App } from "../app/app";
 import { createCopyText } from "../forms/copy-text";
 import { openLoadedPanel } from "../forms/loaded-panel";
 import { mountNearCards } from "../forms/near-cards";
+import { createPeopleList } from "../forms/people-list";
 import { initials } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
 import { messageOf } from "../kit/records";
-import { type NamedPerson, readNames } from "../model/person";
+import { type NamedPerson, readNames, readPeople } from "../model/person";
 import { type GroupMember, groupInfoPath, readGroupInfo } from "./group-record";
 
 export interface OpenGroup {
@@ -63,20 +64,27 @@ export async function openGroupInfo(app: App, owner: string, group: OpenGroup): 
 
 /** Offers the people who are not in the group yet. */
 async function openInvitations(app: App, owner: string, group: string, members: ReadonlySet<string>): Promise<void> {
-  const load = async () => {
-    const reply = await app.api("people", undefined, owner);
-    return readNames(reply).filter(({ id }) => id !== owner && !members.has(id));
-  };
+  const read = (path: string) => app.api(path, undefined, owner);
+  const load = async () => readPeople(await read("people"));
   const opened = await openLoadedPanel(app, { title: "Пригласить участника", owner }, load);
   if (!opened) return;
-  const { panel, data: others } = opened;
+  const { panel, data: first } = opened;
   fill(
     panel.root,
     html`<p class="hint">Участник сам подтвердит приглашение.</p><div class="candidates"></div>
-      ${others.length === 0 && html`<p>Нет других участников</p>`}`,
+      <p hidden>Нет других участников</p>`,
   );
+  const nobody = panel.root.querySelector("[hidden]") as HTMLElement;
   const root = panel.root.querySelector(".candidates") as HTMLElement;
-  mountNearCards<NamedPerson>({
+  const people = createPeopleList({
+    read,
+    show(known) {
+      const others = readNames(known).filter(({ id }) => id !== owner && !members.has(id));
+      nobody.hidden = others.length > 0 || !people.isWhole();
+      cards.set(others);
+    },
+  });
+  const cards = mountNearCards<NamedPerson>({
     root,
     scroller: panel.dialog,
     life: panel.life,
@@ -85,7 +93,9 @@ async function openInvitations(app: App, owner: string, group: string, members: 
     key: ({ id }) => id,
     card: ({ id, name }) =>
       html`<button class="choice" type="button" data-invite-person="${id}"><span class="avatar" data-peer-avatar="${id}" aria-hidden="true">${initials(name)}</span><span dir="auto">${name}</span></button>`,
-  }).set(others);
+    onEnd: people.readOn,
+  });
+  people.begin(first);
 
   panel.life.listen(root, "click", async ({ target }) => {
     const button = target instanceof Element ? target.closest<HTMLButtonElement>("[data-invite-person]") : null;

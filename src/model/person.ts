@@ -29,6 +29,9 @@ type Field =
  */
 export type PublicPerson = { id: string } & Partial<Record<Field, unknown>>;
 
+/** How many people the server answers at once; the next request continues `after` the last id. */
+export const peopleAtOnce = 100;
+
 const isPerson = (row: unknown): row is PublicPerson => isRecord(row) && typeof row.id === "string" && row.id !== "";
 
 /** The people in a reply; rows without an id are left out. */

@@ -1,4 +1,5 @@
 import { recordsOf } from "../kit/records";
+import { peopleAtOnce } from "../model/person";
 import type { OfflineIdentity } from "../store/offline-store";
 import { keptReads } from "../worker/kept-reads";
 import { mostRows } from "../worker/offline-listings";
@@ -30,24 +31,64 @@ async function findOldSearches(store: PreparedStore, owner: string, startedAt: n
   return old;
 }
 
+const idIn = (path: string, field: string): string | null => new URL(path, "http://device").searchParams.get(field);
+
+export interface EndedCopiesOptions {
+  store: PreparedStore;
+  identity: OfflineIdentity;
+  /** The answers of this run, by path. */
+  lists: ReadonlyMap<string, unknown>;
+  startedAt: number;
+  /** Reads /api/ plus path from the server; undefined when it refuses. */
+  ask: (path: string) => Promise<unknown>;
+}
+
+/**
+ * The people whom the account may see, as far as copies speak of them. In a large community the list has only the first
+ * of them, so the server is asked for the others.
+ */
+async function findVisiblePeople({ store, identity: { owner }, lists, ask }: EndedCopiesOptions): Promise<unknown[]> {
+  const listed = recordsOf(lists.get("people")).map(({ id }) => id);
+  if (listed.length < peopleAtOnce) return listed;
+  const named = new Set<unknown>();
+  for (const [name, { about }] of Object.entries(keptReads)) {
+    if (about?.list !== "people") continue;
+    for (const path of await store.listSnapshots(owner, `/api/${name}?`)) {
+      const id = idIn(path, about.as);
+      if (id) named.add(id);
+      else for (const row of recordsOf((await store.loadSnapshot(owner, path))?.value)) named.add(row[about.as]);
+    }
+  }
+  for (const path of await store.listSnapshots(owner, cards)) named.add(decodeURIComponent(path.slice(cards.length)));
+  for (const id of [owner, ...listed]) named.delete(id);
+  const others = [...named].filter((id) => typeof id === "string");
+  const found = [...listed];
+  for (let start = 0; start < others.length; start += peopleAtOnce) {
+    const ids = others.slice(start, start + peopleAtOnce);
+    const visible = await ask(`visible-people?${new URLSearchParams(ids.map((id) => ["id", id]))}`);
+    // nothing is deleted without an answer
+    found.push(...(Array.isArray(visible) ? visible : ids));
+  }
+  return found;
+}
+
 /**
  * Deletes copies about people and things that the account may no longer see, for example after a block, or after
- * leaving a salon. Otherwise a copy would stay until its screen is opened again. `lists` has the answers of this run by
- * path: a copy whose subject is in none of them is deleted. Answers the addresses that only the server can judge.
+ * leaving a salon. Otherwise a copy would stay until its screen is opened again. A copy whose subject is in none of the
+ * lists is deleted. Answers the addresses that only the server can judge.
  */
-export async function removeEndedCopies(
-  store: PreparedStore,
-  { owner, epoch }: OfflineIdentity,
-  lists: ReadonlyMap<string, unknown>,
-  startedAt: number,
-): Promise<string[]> {
+export async function removeEndedCopies(options: EndedCopiesOptions): Promise<string[]> {
+  const { store, identity, lists, startedAt } = options;
+  const { owner, epoch } = identity;
+  const people = await findVisiblePeople(options);
   const doubtful: string[] = [];
   for (const [name, { about, ahead }] of Object.entries(keptReads)) {
     const { list, as } = about ?? (typeof ahead === "object" && "list" in ahead ? ahead : {});
     if (!list || !as) continue;
-    const known = new Set<unknown>([owner, ...recordsOf(lists.get(list)).map(({ id }) => id)]);
+    const listed = list === "people" ? people : recordsOf(lists.get(list)).map(({ id }) => id);
+    const known = new Set<unknown>([owner, ...listed]);
     for (const path of await store.listSnapshots(owner, `/api/${name}?`)) {
-      const id = new URL(path, "http://device").searchParams.get(as);
+      const id = idIn(path, as);
       const isPublication = publications.includes(name);
       if (known.has(id) && !isPublication) continue;
       const copy = await store.loadSnapshot(owner, path);
@@ -57,9 +98,8 @@ export async function removeEndedCopies(
         doubtful.push(addressOf(path));
     }
   }
-  const people = new Set(recordsOf(lists.get("people")).map(({ id }) => id));
   for (const path of await store.listSnapshots(owner, cards))
-    if (!people.has(decodeURIComponent(path.slice(cards.length)))) await store.removeSnapshot(owner, path, epoch);
+    if (!people.includes(decodeURIComponent(path.slice(cards.length)))) await store.removeSnapshot(owner, path, epoch);
   return [...doubtful, ...(await findOldSearches(store, owner, startedAt))];
 }
 

@@ -85,6 +85,12 @@ export function createKeptReading({ fetcher, store, timeoutMs, leftOut }: KeptRe
       return response.ok && (await isKept(path)) ? data : undefined;
     },
 
+    /** Reads what is of use only now: the device keeps no copy. */
+    async ask(path: string): Promise<unknown> {
+      const { response, data } = await readFromServer(path, { "x-quilba-account": identity.owner });
+      return response.ok ? data : undefined;
+    },
+
     async keepFile(path: string): Promise<FileOutcome> {
       const reason = leftOut.get(path);
       if (reason) return reason === "too large" ? reason : "missing";

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { sameData } from "../kit/same-data";
+import { peopleAtOnce } from "../model/person";
 import type { OfflineIdentity } from "../store/offline-store";
 import { keptReads } from "../worker/kept-reads";
 import { offlineCacheKey } from "../worker/offline-policy";
@@ -302,6 +303,21 @@ test("what others have ended leaves the device, though nobody opens its screen a
     "listings",
   ]);
   expect(copies.get("/api/posts?kind=post")?.value).toEqual([post]);
+});
+
+test("in a large community, the server says which people beyond its first list may still be seen", async () => {
+  const people = Array.from({ length: peopleAtOnce }, (_, index) => ({ id: `p${index}` }));
+  const visible = vi.fn((query: URLSearchParams): unknown => query.getAll("id").filter((id) => id !== "boris"));
+  const { copies, run } = setUp({ people, "visible-people": visible });
+  const ids = ["p5", "vera", "boris"];
+  const paths = ids.flatMap((id) => [`/api/peer-avatar?peer=${id}`, `contacts/card-v1/${id}`]);
+  for (const path of paths) copies.set(path, { value: {} });
+  visible.mockReturnValueOnce(Response.json({ error: "Сбой" }, { status: 500 }));
+  await run();
+  expect(paths.filter((path) => !copies.has(path))).toEqual([]);
+  await run();
+  expect(visible.mock.lastCall?.[0].getAll("id")).toEqual(["vera", "boris"]);
+  expect(paths.filter((path) => !copies.has(path))).toEqual(["/api/peer-avatar?peer=boris", "contacts/card-v1/boris"]);
 });
 
 test("what the person has taken off the device stays away, also when the conversation changes", async () => {

@@ -236,7 +236,8 @@ export async function warmOfflineData({
         await keepForEach(path, rows.filter(isRecord), ahead);
       }
     }
-    for (const path of await removeEndedCopies(store, identity, answers, startedAt)) {
+    const { ask } = reading;
+    for (const path of await removeEndedCopies({ store, identity, lists: answers, startedAt, ask })) {
       checkpoint();
       await reading.keep(path);
     }

@@ -1,7 +1,7 @@
 import { selectOf } from "../forms/long-choices";
 import { shortDateTime } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
-import type { NamedPerson } from "../model/person";
+import { type NamedPerson, peopleAtOnce } from "../model/person";
 import type { AgreementCard, AgreementMember, AgreementMessage, AgreementTask } from "./agreement-records";
 
 /** A shared affair as its reader sees it: what he can do depends on whether he is invited, takes part, or owns the card. */
@@ -49,10 +49,15 @@ const messageForm = (id: string): Markup =>
     <textarea name="body" required maxlength="2000" rows="1" autocomplete="off" enterkeyhint="send" placeholder="Сообщение участникам" aria-label="Сообщение участникам"></textarea>
     <button type="submit" aria-label="Отправить">Отправить</button></form>`;
 
+const emptyChoice = html`<select name="peer" autocomplete="off" aria-label="Кого пригласить"></select>`;
+
+/** Finds those whom the choice below doesn't have, because the server knows too many people for one list. */
+const personSearch = html`<input type="search" data-find-peer maxlength="100" autocomplete="off" placeholder="Имя или @ник" aria-label="Найти участника">`;
+
 /** The people who can still be invited. An empty list can be sent, too: the server then says what is wrong. */
 const peerChoice = (id: string, others: readonly NamedPerson[]): Markup =>
   others.length === 0
-    ? html`<select name="peer" autocomplete="off" aria-label="Кого пригласить"></select>`
+    ? emptyChoice
     : selectOf(
         "peer",
         `peer-${id}`,
@@ -60,12 +65,17 @@ const peerChoice = (id: string, others: readonly NamedPerson[]): Markup =>
         "Кого пригласить",
       );
 
-function ownerForms({ id, members }: AgreementCard, people: readonly NamedPerson[]): Markup {
+export function othersOf({ members }: AgreementCard, people: readonly NamedPerson[]): NamedPerson[] {
   const known = new Set(members.map(({ user }) => user));
-  const others = people.filter((person) => !known.has(person.id));
+  return people.filter((person) => !known.has(person.id));
+}
+
+function ownerForms(card: AgreementCard, people: readonly NamedPerson[]): Markup {
+  const { id, members } = card;
   const accepted = members.filter(({ isInvited }) => !isInvited);
   return html`<form id="invite-${id}" class="line-form" data-invite data-draft>
-      ${peerChoice(id, others)}
+      ${people.length >= peopleAtOnce && personSearch}
+      ${peerChoice(id, othersOf(card, people))}
       <button class="icon-only" data-icon="contact" type="submit" title="Пригласить участника">Пригласить участника</button></form>
     <form id="task-${id}" class="line-form" data-taskform data-once>
       <input name="title" required maxlength="120" autocomplete="off" placeholder="Задача" aria-label="Задача">

@@ -7,8 +7,10 @@ import { ask } from "../kit/dialogs";
 import { hasEditedForm } from "../kit/edited-forms";
 import { html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
+import { messageOf } from "../kit/records";
+import { createTickets } from "../kit/ticket";
 import { type NamedPerson, readNames } from "../model/person";
-import { agreementCard, scenarios } from "./agreement-card";
+import { agreementCard, othersOf, scenarios } from "./agreement-card";
 import { type AgreementCard, readAgreements } from "./agreement-records";
 
 /** «Общие дела»: cards that several people share. The server decides every rule; this page shows them and sends presses. */
@@ -29,11 +31,15 @@ const leaving = {
   isHarmful: true,
 };
 
+const searchPauseMs = 300;
+
 const cardOf = (element: Element): string => element.closest<HTMLElement>("[data-card]")?.dataset.card ?? "";
 
 async function start(page: OwnPage): Promise<() => Promise<void>> {
-  const { api, owner, content, status } = page;
+  const { api, owner, content, status, life } = page;
+  /** The people whom the user knows best, or everybody in a small community. */
   let people: NamedPerson[] | undefined;
+  let affairs: AgreementCard[] = [];
   let isShown = false;
 
   const send = (action: string, more: object) => api("agreements", { action, ...more }, owner);
@@ -46,6 +52,7 @@ async function start(page: OwnPage): Promise<() => Promise<void>> {
   const drawings = new WeakMap<Element, (markup: Markup) => void>();
   /** Draws each card by itself, so that a change in one doesn't disturb somebody who writes in another. */
   function showCards(cards: AgreementCard[]): void {
+    affairs = cards;
     const written = content.querySelector(".message-form :focus");
     const { top, bottom } = written?.getBoundingClientRect() ?? { top: 0, bottom: 0 };
     const shells = content.querySelector("#cards") as HTMLElement;
@@ -68,6 +75,26 @@ async function start(page: OwnPage): Promise<() => Promise<void>> {
     // the message that was just sent pushes the line for the next one down
     if (bottom > 0 && top < innerHeight) written?.scrollIntoView({ block: "nearest" });
   }
+
+  const searches = createTickets();
+  /** Offers those whom the server finds in the choice beside the search. */
+  async function findPeers(field: HTMLInputElement): Promise<void> {
+    const ticket = searches.take();
+    await new Promise((done) => setTimeout(done, searchPauseMs));
+    if (!ticket.isCurrent()) return;
+    const words = field.value.trim();
+    const found = words ? await api(`people?${new URLSearchParams({ q: words })}`, undefined, owner) : people;
+    const card = affairs.find(({ id }) => id === cardOf(field));
+    const choice = field.form?.elements.namedItem("peer");
+    if (!ticket.isCurrent() || !card || !(choice instanceof HTMLSelectElement)) return;
+    const others = othersOf(card, readNames(found));
+    choice.replaceChildren(...others.map(({ id, name }) => new Option(name, id)));
+    status(others.length > 0 ? "" : "Никого не нашли");
+  }
+  life.listen(content, "input", ({ target }) => {
+    if (target instanceof HTMLInputElement && target.matches("[data-find-peer]"))
+      void findPeers(target).catch((error: unknown) => status(messageOf(error), true));
+  });
 
   page.forms({
     async create({ form, fields: { title, scenario, due }, requestId }) {

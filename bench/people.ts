@@ -1,0 +1,185 @@
+// Measures the service with 10,000 members: what each of its reads costs, how long one member's PINs hold up the
+// others, and how much memory somebody without a session can take.
+
+import { randomUUID } from "node:crypto";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { connect, type Socket } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { addSamples, welcome } from "../service/samples/samples";
+import { createServer } from "../service/server";
+import { openService, type Service } from "../service/service";
+import { cookieName } from "../service/session";
+import { signIn } from "../service/testing";
+import { TestService } from "../tests/service";
+import { median } from "./_median";
+
+const members = 10_000;
+const rounds = 9;
+const results: Record<string, Record<string, string>> = {};
+
+function report(what: string, measured: number, goal: number, unit: string): void {
+  const isReached = measured <= goal;
+  results[what] = {
+    measured: `${measured.toFixed(1)} ${unit}`,
+    goal: `${goal} ${unit} ${isReached ? "reached" : "MISSED"}`,
+  };
+  if (!isReached) process.exitCode = 1;
+}
+
+const names = ["Алексей", "Марина", "Тимур", "Ольга", "Соня", "Илья", "Дарья"];
+const cities = ["Казань", "Москва", "Пермь", "Уфа", "Омск", "Томск"];
+const roles = ["Клиент", "Мастер", "Компания", "Поставщик", "Курьер"];
+const bio = "Договоры аренды и подряда простыми словами. Отвечаю вечером. ";
+
+function addMembers({ run, atomic }: Service): void {
+  atomic(() => {
+    for (let n = 0; n < members; n += 1) {
+      const id = randomUUID();
+      const city = cities[n % cities.length];
+      const point = { lat: 55 + (n % 100) / 100, lng: 49 + (n % 97) / 100 };
+      const profile = {
+        name: `${names[n % names.length]} ${n}`,
+        bio: bio.repeat(n % 8),
+        country: "Россия",
+        city,
+        roles: JSON.stringify([roles[n % roles.length]]),
+        territories: JSON.stringify([{ country: "Россия", city, districts: ["Советский"], active: true, ...point }]),
+      };
+      run(
+        "insert into accounts (id, created, nickname, phone_visibility, profile) values (?, ?, ?, 'all', ?)",
+        id,
+        n,
+        `member_${n}`,
+        JSON.stringify(profile),
+      );
+      run("insert into logins (contact, account, confirmed) values (?, ?, 0)", `+7900${1_000_000 + n}`, id);
+    }
+  });
+}
+
+const searches = [
+  "?q=марина",
+  "?q=никого",
+  "?q=%2B7900",
+  "?q=1000123",
+  "?role=Мастер&role=Курьер",
+  "?city=Казань&role=Мастер",
+  "?country=Россия&city=Пермь&district=Советский&q=аренд",
+  "?lat=55.5&lng=49.5&radius=30",
+  "?lat=55.5&lng=49.5&radius=4000&q=ольга",
+].map((query) => `/api/people${query}`);
+
+/** Measures the processor time of every read without an account of its own, and of searches for people. */
+async function measureReads(): Promise<void> {
+  const data = mkdtempSync(join(tmpdir(), "quilba-people-"));
+  const service = openService({ data, port: 0, site: "", files: "dist/site" });
+  try {
+    const app = createServer(service);
+    addSamples(service);
+    const { account, token } = signIn(service, "Анна");
+    welcome(service, account);
+    addMembers(service);
+    const paths = app.routes.flatMap(({ method, path }) => (method === "GET" && !/[:*]/.test(path) ? [path] : []));
+    const read = async (path: string): Promise<number> => {
+      const before = process.cpuUsage();
+      const reply = await app.request(path, { headers: { cookie: `${cookieName}=${token}` } });
+      await reply.arrayBuffer();
+      const { user, system } = process.cpuUsage(before);
+      if (reply.status >= 500) throw new Error(`${path}: ${reply.status}`);
+      return (user + system) / 1000;
+    };
+    const costs: [path: string, ms: number][] = [];
+    for (const path of new Set([...paths, ...searches])) {
+      const times: number[] = [];
+      for (let round = 0; round < rounds; round += 1) times.push(await read(path));
+      costs.push([path, median(times)]);
+    }
+    costs.sort(([, one], [, other]) => other - one);
+    results["reads that were measured"] = { measured: String(costs.length) };
+    for (const [path, ms] of costs.slice(0, 8)) report(path, ms, 30, "ms");
+  } finally {
+    service.db.close();
+    rmSync(data, { recursive: true, force: true });
+  }
+}
+
+/** The longest wait of somebody who reads again and again while `others` goes on. */
+async function longestWait(read: () => Promise<unknown>, others: Promise<unknown>): Promise<number> {
+  let isOver = false;
+  const end = others.finally(() => {
+    isOver = true;
+  });
+  let longest = 0;
+  while (!isOver) {
+    const start = performance.now();
+    await read();
+    longest = Math.max(longest, performance.now() - start);
+    await pause(5);
+  }
+  await end;
+  return longest;
+}
+
+async function measurePins(site: TestService): Promise<void> {
+  const address = `http://127.0.0.1:${site.port}`;
+  const [anna, boris] = site.change((service) => [signIn(service, "Анна"), signIn(service, "Борис")] as const);
+  const cookieOf = ({ token }: { token: string }) => ({ cookie: `${cookieName}=${token}` });
+  const send = async (currentPin: string) => {
+    const body = JSON.stringify({ account: anna.account, currentPin, newPin: "2468" });
+    const { status } = await fetch(`${address}/auth/pin`, { method: "POST", headers: cookieOf(anna), body });
+    if (status !== 200) throw new Error(`a right PIN was answered with ${status}`);
+  };
+  const read = async () => (await fetch(`${address}/api/me`, { headers: cookieOf(boris) })).arrayBuffer();
+  await send("");
+  await read();
+  const alone = await longestWait(read, pause(2000));
+  results["the longest wait of another member, alone"] = { measured: `${alone.toFixed(1)} ms` };
+  const sending: Promise<void>[] = [];
+  async function sendMany(): Promise<void> {
+    for (let count = 0; count < 120; count += 1) {
+      sending.push(send("2468"));
+      await pause(1000 / 60);
+    }
+  }
+  report("longer during 60 right PINs a second", (await longestWait(read, sendMany())) - alone, 100, "ms");
+  await Promise.all(sending);
+}
+
+/** Opens a request whose body never ends. */
+function sendEndless(port: number, path: string, bytes: number): Socket {
+  const socket = connect(port, "127.0.0.1");
+  // the service may close it at any time
+  socket.on("error", () => {});
+  socket.write(`POST ${path} HTTP/1.1\r\nhost: app.localhost\r\ncontent-length: ${bytes + 1}\r\n\r\n`);
+  socket.write(Buffer.alloc(bytes, " "));
+  return socket;
+}
+
+async function measureStrangers(site: TestService): Promise<void> {
+  const readMemory = () => Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${site.pid}/status`, "utf8"))?.[1]) / 1024;
+  const before = readMemory();
+  const sockets = [
+    ...Array.from({ length: 40 }, () => sendEndless(site.port, "/api/upload", 16 * 1024 ** 2 - 2)),
+    ...Array.from({ length: 40 }, () => sendEndless(site.port, "/auth/verify", 16 * 1024 ** 2 - 2)),
+    ...Array.from({ length: 200 }, () => sendEndless(site.port, "/auth/verify", 64 * 1024 - 2)),
+  ];
+  let most = 0;
+  for (let count = 0; count < 30; count += 1) {
+    await pause(100);
+    most = Math.max(most, readMemory() - before);
+  }
+  for (const socket of sockets) socket.destroy();
+  report("what 280 endless requests of strangers take", most, 50, "MB");
+}
+
+await measureReads();
+const site = await TestService.open();
+try {
+  await measurePins(site);
+  if (process.platform === "linux") await measureStrangers(site);
+} finally {
+  await site.close();
+}
+console.table(results);
