@@ -21,6 +21,10 @@ const flat = {
   allow_calls: true,
 };
 
+/** Two years that are still to come. */
+const leapYear = Math.ceil((new Date().getFullYear() + 2) / 4) * 4;
+const year = leapYear - 1;
+
 /** Finds the flat in the market, and looks when it is free. */
 async function openCalendar(page: Page, line: Pick<FaultyNetwork, "address">): Promise<void> {
   await openApp(page, line, "#market");
@@ -44,7 +48,7 @@ overBadLine(
     await openCalendar(anna, network);
     const dialog = anna.locator("#modal");
     await expect(dialog.locator(".total")).toHaveText("3 500 ₽ за ночь");
-    await choose(anna, "2027-01-30", "2027-02-02");
+    await choose(anna, `${year}-01-30`, `${year}-02-02`);
     await expect(dialog.locator(".total")).toHaveText("3 ночей · 10 500 ₽");
 
     // it arrives, and nobody hears of it
@@ -62,13 +66,13 @@ overBadLine(
     await expect(dialog.locator(".stay")).toContainText("Ожидает подтверждения");
 
     // the owner has changed his mind since she has looked: she hears of it, and her days stay
-    await choose(anna, "2027-05-01", "2027-05-03");
+    await choose(anna, `${year}-05-01`, `${year}-05-03`);
     service.change(({ run }) => run("update listings set price = 4000 where id = ?", id));
     await send.click();
     await expect(dialog.locator(".form-error.error")).toContainText("теперь 4 000 ₽ за ночь");
     await expect(dialog.locator(".total")).toHaveText("2 ночей · 8 000 ₽");
-    await askFor(boris, id, "2027-06-10", "2027-06-11");
-    await choose(anna, "2027-06-09", "2027-06-11");
+    await askFor(boris, id, `${year}-06-10`, `${year}-06-11`);
+    await choose(anna, `${year}-06-09`, `${year}-06-11`);
     await send.click();
     await expect(dialog.locator(".form-error.error")).toContainText("уже занята");
     await expect(dialog.locator(".month .busy")).toHaveText(["10 ×"]);
@@ -76,10 +80,10 @@ overBadLine(
     // what was begun in another window holds nothing up here
     const other = await anna.context().newPage();
     await openCalendar(other, network);
-    await choose(other, "2027-03-01", "2027-03-03");
+    await choose(other, `${year}-03-01`, `${year}-03-03`);
     // the device keeps it a moment later: on a busy machine this proves less, and never fails
     await other.waitForTimeout(500);
-    await choose(anna, "2027-04-01", "2027-04-02");
+    await choose(anna, `${year}-04-01`, `${year}-04-02`);
     await send.click();
     await expect(dialog.locator(".stay")).toHaveCount(2);
     await dialog.locator(".stay").last().getByRole("button", { name: "Отменить" }).click();
@@ -127,11 +131,11 @@ test("of two guests who want the same nights one stays, also when the owner conf
   const vera = await context.newPage();
   await openApp(vera, service);
 
-  expect(await askFor(anna, flat, "2027-12-30", "2028-01-02")).toBe(200);
-  expect(await askFor(vera, flat, "2028-01-01", "2028-01-03")).toBe(200);
+  expect(await askFor(anna, flat, `${year}-12-30`, `${leapYear}-01-02`)).toBe(200);
+  expect(await askFor(vera, flat, `${leapYear}-01-01`, `${leapYear}-01-03`)).toBe(200);
   // the year has this night
-  expect(await askFor(vera, flat, "2028-02-28", "2028-03-01")).toBe(200);
-  expect(await askFor(vera, flat, "2027-02-28", "2027-02-29")).toBe(400);
+  expect(await askFor(vera, flat, `${leapYear}-02-28`, `${leapYear}-03-01`)).toBe(200);
+  expect(await askFor(vera, flat, `${year}-02-28`, `${year}-02-29`)).toBe(400);
 
   const windows = [boris, await boris.context().newPage()];
   const booking = (page: Page, start: string) => page.locator(".booking", { hasText: start });
@@ -139,9 +143,9 @@ test("of two guests who want the same nights one stays, also when the owner conf
     await openApp(page, service, "#bookings");
     await expect(page.locator(".booking")).toHaveCount(3);
   }
-  await expect(booking(boris, "2027-12-30")).toContainText("10 501,65 ₽");
-  await expect(booking(boris, "2028-02-28")).toContainText("7 001,1 ₽");
-  const starts = ["2027-12-30", "2028-01-01"];
+  await expect(booking(boris, `${year}-12-30`)).toContainText("10 501,65 ₽");
+  await expect(booking(boris, `${leapYear}-02-28`)).toContainText("7 001,1 ₽");
+  const starts = [`${year}-12-30`, `${leapYear}-01-01`];
   await Promise.all(
     windows.map((page, place) =>
       booking(page, starts[place] ?? "")
@@ -149,15 +153,15 @@ test("of two guests who want the same nights one stays, also when the owner conf
         .click(),
     ),
   );
-  await booking(boris, "2028-02-28").getByRole("button", { name: "Подтвердить заявку" }).click();
+  await booking(boris, `${leapYear}-02-28`).getByRole("button", { name: "Подтвердить заявку" }).click();
   await boris.reload();
   const states = boris.locator(".booking .state");
   await expect(states.filter({ hasText: "Подтверждено" })).toHaveCount(2);
   await expect(states.filter({ hasText: "Ожидает подтверждения" })).toHaveCount(1);
-  await expect(booking(boris, "2028-02-28").locator(".state")).toHaveText("Подтверждено");
+  await expect(booking(boris, `${leapYear}-02-28`).locator(".state")).toHaveText("Подтверждено");
 
   // the guest of the other nights is told so by the calendar
-  await booking(boris, "2028-02-28").getByRole("button", { name: "Календарь объекта" }).click();
+  await booking(boris, `${leapYear}-02-28`).getByRole("button", { name: "Календарь объекта" }).click();
   await expect(boris.locator(".month .busy")).toHaveText(["28 ×", "29 ×"]);
   await context.close();
 });

@@ -187,10 +187,19 @@ test("own events don't overlap, and an answer that was lost is given again", asy
     expect((await add(who, "Каток", start)).status).toBe(200);
 });
 
+test("an event of decades, which an earlier version has taken, no longer takes the calendar", async () => {
+  await add(anna, "Отпуск", "2026-03-10T10:00", 31 * 24);
+  const end = at("2062-03-11T10:00");
+  world.service.run("update own_events set ends_at = ?", end);
+  expect((await add(anna, "Врач", "2026-03-11T10:00")).status).toBe(200);
+  expect(await events(anna)).toMatchObject([{ title: "Отпуск", end }, { title: "Врач" }]);
+});
+
 test.each<[string, object]>([
   ["no title", { title: " " }],
   ["a title that is too long", { title: "я".repeat(121) }],
   ["an end before its beginning", { end: at("2026-03-11T09:00") }],
+  ["a mistyped year in its end", { end: at("2062-03-11T11:00") }],
   ["no beginning", { start: null }],
   ["a time beyond all calendars", { end: 9e15 }],
   ["a place beyond the earth", { lat: 91, lng: 0 }],

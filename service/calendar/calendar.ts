@@ -54,6 +54,8 @@ interface Stay {
 }
 
 const dayMs = 86_400_000;
+/** A mistyped year would take the whole calendar until then. */
+const longestEventMs = 31 * dayMs;
 
 const timed = <Row extends Timed>(row: Row): Entry => ({ from: row.start, to: row.end, row });
 
@@ -134,13 +136,17 @@ export function routes(app: Hono<Env>, service: Service): void {
     const title = neededText(form.title, 120, "Название");
     const [start, end] = [timeOf(form.start, "начало"), timeOf(form.end, "конец")];
     if (end <= start) throw new Refusal(400, "Конец события должен быть позже начала.");
+    if (end - start > longestEventMs)
+      throw new Refusal(400, "Событие не может длиться дольше месяца. Проверьте год и месяц окончания.");
     const [country, city, district] = [form.country, form.city, form.district].map((name) => textOf(name, 100).trim());
     const taken = one<Timed & { title: string }>(
       `select title, starts_at as start, ends_at as "end" from own_events
-       where owner = ? and starts_at < ? and ends_at > ? order by starts_at limit 1`,
+       where owner = ? and starts_at < ? and ends_at > ? and ends_at - starts_at <= ? order by starts_at limit 1`,
       account,
       end,
       start,
+      // earlier versions took longer ones, which nobody can remove
+      longestEventMs,
     );
     // a form that has lost its id sends the same entry again
     if (taken?.title === title && taken.start === start && taken.end === end) return;

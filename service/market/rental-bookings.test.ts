@@ -140,6 +140,8 @@ test.each<[string, string, string, number]>([
   ["a departure before the arrival", "2026-03-10", "2026-03-09", 400],
   ["a 29th of February that isn't there", "2027-02-28", "2027-02-29", 400],
   ["the 29th of February", "2028-02-29", "2028-03-01", 200],
+  ["an arrival yesterday", "2026-02-28", "2026-03-02", 422],
+  ["an arrival today", "2026-03-01", "2026-03-02", 200],
   ["a missing day", "2026-03-10", "", 400],
   ["a year beyond all calendars", "2026-03-10", "20260-03-12", 400],
 ])("%s", async (_, start, end, status) => {

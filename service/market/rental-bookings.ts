@@ -48,6 +48,9 @@ const isOver = "(rental_bookings.status = 'cancelled' or departure < @today)";
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, all, run, now, atomic } = service;
 
+  /** In UTC, where a day ends later than anywhere in Russia: whoever arrives tonight can still ask. */
+  const today = (): string => new Date(now()).toISOString().slice(0, 10);
+
   /**
    * The stays of an account as guest and owner. Future ones come first in their order, then past ones with the
    * latest on top.
@@ -59,7 +62,7 @@ export function routes(app: Hono<Env>, service: Service): void {
        from rental_bookings join listings on listings.id = listing join accounts on accounts.id = guest
        where @account in (owner, guest) and (@listing is null or listing = @listing) and ${isShown}
        order by ${isOver}, iif(${isOver}, -1, 1) * julianday(arrival), rental_bookings.created`,
-      { account, listing, today: new Date(now()).toISOString().slice(0, 10) },
+      { account, listing, today: today() },
     );
 
   const isTaken = (listing: string, start: string, end: string): boolean =>
@@ -112,9 +115,10 @@ export function routes(app: Hono<Env>, service: Service): void {
       end,
     );
     if (stands) return;
+    const isOwner = listing.owner === account;
+    if (!isOwner && start < today()) throw new Refusal(422, "Этот день заезда уже прошёл. Выберите другие даты.");
     if (isTaken(listing.id, start, end)) throw new Refusal(409, "Часть этих ночей уже занята. Выберите другие даты.");
     needName(service, account);
-    const isOwner = listing.owner === account;
     const isPriced = !isOwner && listing.rental_period === "daily";
     if (isPriced && seen !== undefined && seen !== listing.price)
       throw new Refusal(

@@ -7,7 +7,7 @@ import { announce } from "../kit/announce";
 import { cutText } from "../kit/cut-text";
 import { isEditedField } from "../kit/edited-forms";
 import { unheard } from "../kit/faults";
-import { date } from "../kit/formats";
+import { date, dateWithYear } from "../kit/formats";
 import { elementOf, html, type Markup } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { localDay } from "../kit/local-time";
@@ -40,16 +40,20 @@ const icons: Record<CalendarEntry["kind"], string> = {
   checkout: "home",
 };
 
+/** Names the year unless it is this one. */
+const whenOf = (ms: number): string =>
+  new Date(ms).getFullYear() === new Date().getFullYear() ? date(ms) : dateWithYear(ms);
+
 function timeOf(entry: CalendarEntry, today: string): Markup {
   switch (entry.kind) {
     case "own":
     case "chat":
-      return html`<time>${date(entry.start)}</time> — <time>${date(entry.end)}</time>`;
+      return html`<time>${whenOf(entry.start)}</time> — <time>${whenOf(entry.end)}</time>`;
     case "note":
-      return html`<time>${date(entry.start)}</time> · Заметка`;
+      return html`<time>${whenOf(entry.start)}</time> · Заметка`;
     case "checkin":
     case "checkout": {
-      const [day] = date(Date.parse(`${entry.day}T00:00`)).split(",");
+      const [day] = whenOf(Date.parse(`${entry.day}T00:00`)).split(",");
       return html`<time>${day}</time> · ${entry.role}${entry.day === today && html` <span class="glyph">· </span><b>Сегодня</b>`}`;
     }
   }
