@@ -63,20 +63,32 @@ const isLocked = (account: string) =>
 
 export type VisitEnd = "completed" | "cancelled";
 
+interface Visit {
+  id: string;
+  service: string;
+  org: string | null;
+  branch: string;
+  start: number;
+  status: string;
+}
+
+/** A completed visit stays as it is: its materials are written off, and it counts for the master's pay. */
+export function requireBegun({ now }: Service, start: number): void {
+  if (start > now()) throw new Refusal(422, "Визит ещё не начался.");
+}
+
 /**
  * Ends a visit for the client, the master or the salon. Call it in a transaction. Returns false when the visit had
  * already ended in this way.
  */
 export function endVisit(service: Service, id: string, end: VisitEnd): boolean {
   const { one, run } = service;
-  const visit = one<{ id: string; service: string; org: string | null; branch: string; status: string }>(
-    "select * from beauty_visits where id = ?",
-    id,
-  );
+  const visit = one<Visit>("select * from beauty_visits where id = ?", id);
   if (!visit) throw new Refusal(404, "Запись не найдена. Обновите страницу.");
   if (visit.status === end) return false;
   if (visit.status === "cancelled") throw new Refusal(422, "Эта запись уже отменена.");
   if (visit.status === "completed") throw new Refusal(422, "Этот визит уже завершён.");
+  if (end === "completed") requireBegun(service, visit.start);
   run("update beauty_visits set status = ? where id = ?", end, id);
   if (end === "cancelled") giveTimeBack(service, id);
   else writeOff(service, { ...visit, source: "online" });

@@ -161,20 +161,23 @@ export function routes(app: Hono<Env>, service: Service): void {
     const role = requireRole(service, org, context.var.account);
     const { title, owner } = one<{ title: string; owner: string }>("select * from beauty_orgs where id = ?", org) ?? {};
     // masters see where they work, but not their colleagues
-    const forOffice = (sql: string) => (role === "master" ? [] : all<Record<string, unknown>>(sql, org));
+    const forOffice = <Row extends object>(sql: string) =>
+      role === "master" ? [] : all<Row>(sql, { org, now: now() });
     return context.json({
       org: { title, role, owner },
       branches: all("select id, title, address from beauty_branches where org = ? order by rowid", org),
-      members: forOffice(
-        `select account as peer, name, coalesce(nickname, '') as nickname, role, ${statusNames} as status
-         from beauty_members join accounts on accounts.id = account where org = ?
+      members: forOffice<{ visits: string }>(
+        `select account as peer, name, coalesce(nickname, '') as nickname, role, ${statusNames} as status,
+           (select json_group_array(start order by start) from beauty_times
+            where beauty_times.org = @org and master = account and "end" > @now) as visits
+         from beauty_members join accounts on accounts.id = account where org = @org
          order by status not in ('invited', 'accepted'), name, account`,
-      ),
-      services: forOffice(
+      ).map((row) => ({ ...row, visits: JSON.parse(row.visits) })),
+      services: forOffice<{ active: number }>(
         `select beauty_services.id, title, name as master_name, price, duration,
            not exists (select 1 from beauty_members where org = beauty_services.org and account = owner
              and status in ('declined', 'revoked')) as active
-         from beauty_services join accounts on accounts.id = owner where org = ? order by beauty_services.rowid`,
+         from beauty_services join accounts on accounts.id = owner where org = @org order by beauty_services.rowid`,
       ).map((row) => ({ ...row, active: Boolean(row.active) })),
     });
   });

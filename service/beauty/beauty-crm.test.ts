@@ -74,6 +74,21 @@ test("a master has one time and so has a room; what is cancelled or archived is 
   expect(await save("appointment", "v4", beside, north)).toEqual([200, true]);
 });
 
+test("whoever is dismissed has his hours back, and the owner is told of the visits that stay", async () => {
+  const { save, state, service, visit, north, vera, anna, boris } = await openSalon();
+  const isVeraFree = () => isFree(service, { master: vera.account, start: visit.start, end: visit.end });
+  await save("appointment", "later", { ...visit, start: visit.end, end: visit.end + hour }, north);
+  await save("appointment", "next", visit, north);
+  const { members } = (await anna.get("/api/beauty-business/details?business=o")).body;
+  const visitsOf = (peer: string) => members.find((one: { peer: string }) => one.peer === peer).visits;
+  expect([visitsOf(vera.account), visitsOf(boris.account)]).toEqual([[visit.start, visit.end], []]);
+
+  expect(isVeraFree()).toBe(false);
+  await anna.post("/api/beauty-business/revoke", { business: "o", peer: vera.account });
+  expect(isVeraFree()).toBe(true);
+  expect((await state()).records.map(({ id }: { id: string }) => id)).toContain("next");
+});
+
 test("a visit that can't be written says why, also when somebody else has changed the salon meanwhile", async () => {
   const { save, visit, north, vera, service } = await openSalon();
   const refusal = async (more: object) => (await save("appointment", "v1", { ...visit, ...more }, north))[1];
@@ -91,11 +106,13 @@ test("a visit that can't be written says why, also when somebody else has change
 });
 
 test("a visit uses up its materials when it is done, and stays as it is", async () => {
-  const { save, post, visit, north, anna, service } = await openSalon();
+  const { save, post, visit, north, anna, service, clock } = await openSalon();
   service.run("insert into stock_items values ('dye', 'o', 'Краска', 'г', 'consumable', 0)");
   service.run("insert into stock_recipes values ('o', 'crm', 'cut', 'dye', 30000, 5)");
   const done = { ...visit, status: "done" };
   expect(await save("appointment", "v1", visit, north)).toEqual([200, true]);
+  expect((await save("appointment", "v1", done, { ...north, version: 1 }))[1]).toBe("Визит ещё не начался.");
+  clock.now = visit.start;
   expect((await save("appointment", "v1", done, { ...north, version: 1 }))[1]).toMatch(/не хватает материалов/);
   service.run("insert into stock_balances values ('dye', 'north', 40000)");
   for (const _ of ["sent", "sent again"])
@@ -154,7 +171,7 @@ test("nobody does or sees what his role doesn't allow", async () => {
 });
 
 test("the office ends what a client has booked, once", async () => {
-  const { post, state, service, boris, vera, anna, visit } = await openSalon();
+  const { post, state, service, boris, vera, anna, visit, clock } = await openSalon();
   service.run(
     "insert into beauty_services (id, owner, org, branch, title, duration, price, created) values ('s', ?, 'o', 'north', 'Укладка', 60, 900, 0)",
     vera.account,
@@ -179,6 +196,8 @@ test("the office ends what a client has booked, once", async () => {
       visit.end,
     );
   const end = (id: string, action: string) => post(boris, "online-action", { branch: "", id, action });
+  expect(await end("done", "complete")).toEqual([422, "Визит ещё не начался."]);
+  clock.now = visit.start;
   expect([await end("done", "complete"), await end("done", "complete"), await end("off", "cancel")]).toEqual(
     Array(3).fill([200, true]),
   );

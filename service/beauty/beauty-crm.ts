@@ -7,7 +7,7 @@ import { once } from "../once";
 import { Refusal } from "../refusal";
 import { insertRow, type Service } from "../service";
 import type { Env } from "../session";
-import { endVisit } from "./beauty-booking";
+import { endVisit, requireBegun } from "./beauty-booking";
 import { office, type Role, requireRole } from "./beauty-business";
 import { roomOf } from "./beauty-rooms";
 import { writeOff } from "./beauty-stock";
@@ -106,7 +106,9 @@ export function routes(app: Hono<Env>, service: Service): void {
       const room = roomOf(service, item, branch);
       takeTime(service, { visit: id, master: staff, org, branch, service: item, room, start, end });
     }
-    if (status === "done") writeOff(service, { id, source: "crm", org, branch, service: item });
+    if (status !== "done") return;
+    requireBegun(service, start);
+    writeOff(service, { id, source: "crm", org, branch, service: item });
   }
 
   function add(account: string, org: string, record: Omit<StoredRecord, "version" | "archived">): void {

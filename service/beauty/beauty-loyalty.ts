@@ -60,6 +60,11 @@ export function routes(app: Hono<Env>, service: Service): void {
     return wallet;
   }
 
+  /** What a wallet held at first. */
+  const issuedAs = (wallet: string): number =>
+    one<{ delta: number }>("select delta from crm_wallet_moves where wallet = ? order by id limit 1", wallet)?.delta ??
+    0;
+
   const noteMove = (org: string, wallet: string, delta: number, reason: string) =>
     insertRow(service, "crm_wallet_moves", { org, wallet, delta, reason, created: now() });
 
@@ -127,6 +132,14 @@ export function routes(app: Hono<Env>, service: Service): void {
       if (isDebit && expires < now()) throw new Refusal(422, `Срок «${title}» истёк: списать с него нельзя.`);
       if (isDebit && balance < quantity)
         throw new Refusal(422, `На счёте «${title}» не хватает: осталось ${walletAmount(kind, balance)}.`);
+      if (!isDebit && kind === "certificate") {
+        const paid = Math.max(0, issuedAs(id) - balance);
+        if (quantity > paid)
+          throw new Refusal(
+            422,
+            `Вернуть можно не больше, чем оплачено сертификатом «${title}»: ${walletAmount(kind, paid)}.`,
+          );
+      }
       const delta = isDebit ? -quantity : quantity;
       run("update crm_wallets set balance = balance + ? where id = ?", delta, id);
       noteMove(org, id, delta, reason);

@@ -42,7 +42,9 @@ test("a wallet is issued once, and its balance is the sum of its operations", as
   expect(await move("m2", "debit", 50_051)).toMatch(/^422 .*осталось 500,50/);
   // a refused payment isn't stored, so the same id can be used for a smaller one
   expect(await move("m2", "debit", 50_050)).toBe("ok");
+  expect(await move("m3", "credit", 150_051)).toMatch(/^422 Вернуть можно не больше.*1.500,50/);
   expect(await move("m3", "credit", 1)).toBe("ok");
+  expect(await move("m4", "credit", 150_050)).toMatch(/^422 .*1.500,49/);
   const { wallets, moves } = await loyalty();
   expect(wallets).toMatchObject([{ client: "maria", balance: 1, status: "active" }]);
   expect(moves.map(({ delta }: { delta: number }) => delta)).toEqual([1, -50_050, -100_000, 150_050]);

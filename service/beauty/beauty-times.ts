@@ -1,5 +1,6 @@
 import { Refusal } from "../refusal";
 import type { Service } from "../service";
+import { worksIn } from "./beauty-business";
 
 /**
  * The times at which masters and rooms are occupied. Whoever writes a future visit, in a salon's journal or as a
@@ -23,6 +24,9 @@ export const tables = `
   create index if not exists beauty_times_room on beauty_times (room, "end");
   create index if not exists beauty_times_service on beauty_times (service, "end");`;
 
+/** SQL: whether a time takes its master's own. Whoever has left a salon is free, while the visits stay with the salon. */
+export const isMastersOwn = (time: string) => `(${time}.org is null or ${worksIn(`${time}.org`, `${time}.master`)})`;
+
 export interface Time {
   master: string;
   room?: string | null;
@@ -37,7 +41,7 @@ export interface Time {
 export const isFree = ({ one }: Service, { master, room = null, branch = "", start, end, visit = "" }: Time): boolean =>
   !one(
     `select 1 from beauty_times where visit <> @visit and "end" > @start and start < @end
-       and (master = @master or (room = @room and branch = @branch))`,
+       and ((master = @master and ${isMastersOwn("beauty_times")}) or (room = @room and branch = @branch))`,
     { master, room, branch, start, end, visit },
   );
 

@@ -4,6 +4,7 @@ import type { Service } from "../service";
 import type { Env } from "../session";
 import { office, requireRole } from "./beauty-business";
 import type { RecordRow } from "./beauty-crm";
+import { isMastersOwn } from "./beauty-times";
 
 /** What a salon's office reads for one month. */
 
@@ -72,7 +73,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       busyElsewhere: all(
         `select master as staff, start, "end" from beauty_times
          where (master in (select value from json_each(@staff)) or master = (select owner from beauty_orgs where id = @org))
-           and "end" > @from and start < @to and (org is not @org or (@branch <> '' and branch <> @branch))
+           and ${isMastersOwn("beauty_times")} and "end" > @from and start < @to and (org is not @org or (@branch <> '' and branch <> @branch))
          order by start, visit`,
         { ...wanted, staff: JSON.stringify(staff.map(({ peer }) => peer)) },
       ),

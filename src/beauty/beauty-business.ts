@@ -1,7 +1,8 @@
 import type { Api } from "../app/app";
 import { loadFirst } from "../frame/list-page";
 import { ask } from "../kit/dialogs";
-import { unheard } from "../kit/faults";
+import { orElse, unheard } from "../kit/faults";
+import { date } from "../kit/formats";
 import type { Markup } from "../kit/html";
 import { isRecord, messageOf, statusOf, textOf } from "../kit/records";
 import { type BeautyPage, startBeautyPage } from "./beauty-page";
@@ -10,6 +11,9 @@ import { readDetails, readOrganisations } from "./organisation-records";
 import { bindNewServiceRoom, openServiceRoom, roomRequest } from "./service-room-ui";
 
 /** The cabinet in which somebody founds beauty organisations and takes part in them. */
+
+/** A question that names more visits than this is no longer read. */
+const mostNamed = 3;
 
 interface Screen {
   /** The organisation that is open; empty on the list of all. */
@@ -50,6 +54,17 @@ async function start(page: BeautyPage): Promise<() => Promise<void>> {
     page.draw(screen.markup, place);
     if (isNew) main.scrollTop = 0;
     bindRooms(place);
+  }
+
+  /** What becomes of the visits of somebody who has to go. */
+  async function findVisits(business: string, peer: string): Promise<string> {
+    const reply = await api(`beauty-business/details?${new URLSearchParams({ business })}`, undefined, owner);
+    const member = readDetails(business, reply).members.find((one) => one.peer === peer);
+    const visits = member?.visits ?? [];
+    if (visits.length === 0) return "Предстоящих записей к нему нет.";
+    const more = visits.length - mostNamed;
+    const named = visits.slice(0, mostNamed).map(date).join("; ");
+    return `К нему записаны клиенты: ${named}${more > 0 ? ` и ещё ${more}` : ""}. Эти визиты останутся в журнале: передайте их другому мастеру или отмените.`;
   }
 
   const readScreen: Api = async (wanted, _, account, options) => {
@@ -137,12 +152,16 @@ async function start(page: BeautyPage): Promise<() => Promise<void>> {
       await post("respond", { business, accept: false });
       if (place === business) await showAll();
     },
-    async revoke(peer, { dataset: { business } }) {
+    async revoke(peer, { dataset: { business = "" } }) {
       const isSure = await ask({
         title: "Отозвать доступ сотрудника?",
         text: "Организация станет ему недоступна, а его услуги в ней пропадут из каталога.",
         yes: "Отозвать доступ",
         isHarmful: true,
+        finding: {
+          waiting: "Проверяем записи к нему…",
+          text: findVisits(business, peer).catch(orElse("Записи к нему не проверены: посмотрите их в журнале.")),
+        },
       });
       if (isSure) await post("revoke", { business, peer });
     },

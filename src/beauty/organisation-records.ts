@@ -22,6 +22,8 @@ export interface BeautyStaffMember {
   nickname: string;
   role: string;
   status: string;
+  /** When the coming visits begin. */
+  visits: readonly number[];
 }
 
 export interface OrganisationService {
@@ -73,12 +75,13 @@ export function readDetails(id: string, reply: unknown): OrganisationDetails {
       title: textOf(branch.title),
       address: textOf(branch.address),
     })),
-    members: recordsOf(reply.members).map(({ peer, name, nickname, role, status }) => ({
+    members: recordsOf(reply.members).map(({ peer, name, nickname, role, status, visits }) => ({
       peer: textOf(peer),
       name: textOf(name),
       nickname: textOf(nickname),
       role: textOf(role),
       status: textOf(status),
+      visits: Array.isArray(visits) ? visits.map(Number) : [],
     })),
     services: recordsOf(reply.services).map(({ id: service, title, master_name, price, duration, active }) => ({
       id: textOf(service),
