@@ -99,7 +99,7 @@ test("three people share an affair: invited, taken, refused, finished and left, 
 
   await anna.getByRole("button", { name: "Выполнено · в архив" }).click();
   await expect(anna.locator(".affair h2")).toHaveText("✓ Архив · Юбилей <b>бабушки</b>");
-  await expect(anna.getByPlaceholder("Сообщение участникам")).toHaveCount(0);
+  await expect(anna.getByPlaceholder("Сообщение участникам")).toBeHidden();
   await network.close();
 });
 
@@ -152,7 +152,10 @@ test("whoever was writing into an affair that has been finished meanwhile keeps 
   await expect(boris.locator(".affair h2")).toContainText("Архив");
   await expect(boris.locator("#status")).toContainText("Карточка в архиве");
   await expect(line).toHaveValue("Грузчики будут к девяти");
+  // they can still be copied the next day, and no button promises to send them
+  await boris.reload();
+  await expect(line).toHaveValue("Грузчики будут к девяти");
+  await expect(boris.getByRole("button", { name: "Отправить" })).toBeHidden();
   await line.fill("");
-  await look(boris);
-  await expect(line).toHaveCount(0);
+  await expect(line).toBeHidden();
 });

@@ -94,4 +94,35 @@ test("an answer to a tab that was drawn anew is dropped", async ({ anna, model, 
   await anna.waitForTimeout(1200);
   await expect(anna.getByLabel("Результат — можно изменить")).toHaveValue("");
   await expect(anna.getByRole("button", { name: "Ответить" })).toBeEnabled();
+  await expect(anna.getByLabel("Ваш текст")).toHaveValue("Вопрос");
+});
+
+test("an answer takes nobody's words away, nor does another tab or a reload", async ({ anna, model, network }) => {
+  const [text, result] = [anna.getByLabel("Ваш текст"), anna.getByLabel("Результат — можно изменить")];
+  model.answer = "Соседи, сверлим в субботу.";
+  await text.fill("в субботу сверлим");
+  network.delayMs = 1000;
+  await press(anna, "Красивый текст");
+  await result.fill("Спросить Веру");
+  const both = `Спросить Веру\n\n${model.answer}`;
+  await expect(result).toHaveValue(both);
+  network.delayMs = 0;
+  await result.pressSequentially("!");
+  await anna.getByRole("button", { name: "Kids" }).click();
+  await expect(text).toHaveCount(0);
+  await press(anna, "KVI-помощник");
+  await expect(result).toHaveValue(`${both}!`);
+  await anna.reload();
+  await expect(result).toHaveValue(`${both}!`);
+  await expect(text).toHaveValue("в субботу сверлим");
+
+  // what stands in the notebook no longer greets her here
+  await press(anna, "В блокнот");
+  await expect(anna.locator("#helperStatus")).toHaveText("Сохранено в блокноте.");
+  await expect(result).toHaveValue(`${both}!`);
+  await anna.waitForTimeout(500);
+  await anna.reload();
+  await expect(anna.getByRole("heading", { name: "Я KVI-помощник" })).toBeVisible();
+  await anna.waitForTimeout(500);
+  await expect(result).toHaveValue("");
 });

@@ -116,6 +116,7 @@ test("Back leads from an organisation to the list, and who is dismissed meanwhil
   await boris.getByRole("button", { name: "Студия" }).click();
   await expect(boris.getByText("Ваш доступ: Администратор")).toBeVisible();
   await anna.getByRole("button", { name: "Отозвать доступ" }).click();
+  await expect(anna.locator(".question")).toContainText("Предстоящих записей к нему нет.");
   await agree(anna, "Отозвать доступ");
   await expect(line(anna, "Доступ отозван")).toBeVisible();
   await boris.evaluate(() => window.dispatchEvent(new Event("quilba-online")));

@@ -18,6 +18,9 @@ async function arrive(browser: Browser, service: TestService, name: string, nick
   return { page, context, account };
 }
 
+const dayMs = 86_400_000;
+const dayAfter = (days: number) => new Date(Date.now() + days * dayMs).toISOString().slice(0, 10);
+
 const status = (page: Page) => page.locator("#status");
 async function section(page: Page, name: string): Promise<void> {
   await page.locator("#nav a", { hasText: name }).click();
@@ -71,20 +74,20 @@ test("a salon is founded, its people come, and the administrator who is dismisse
   await vera.goto(`${service.address}/beauty-crm.html`);
   await expect(vera.getByText("Создайте свой бизнес")).toBeVisible();
 
-  // the administrator writes the visits of the day
+  // the administrator writes down the visits of yesterday
   await boris.getByRole("link", { name: "CRM" }).click();
   await section(boris, "Клиенты");
   await write(boris, "client", { name: "Мария", phone: "+7 905 000-21-77" });
   await section(boris, "Журнал");
   await boris.locator("#branch").selectOption({ index: 1 });
-  const day = new Date().toISOString().slice(0, 8);
+  const day = dayAfter(-1);
   // the only service says what it costs, and how long it takes
-  await write(boris, "appointment", { staff: "Вера", start: `${day}15T10:00` });
-  const clash = { staff: "Вера", start: `${day}15T10:30`, end: `${day}15T11:30`, price: "1500.05" };
+  await write(boris, "appointment", { staff: "Вера", start: `${day}T10:00` });
+  const clash = { staff: "Вера", start: `${day}T10:30`, end: `${day}T11:30`, price: "1500.05" };
   await write(boris, "appointment", clash, "Мастер в это время занят. Выберите другое.");
   await write(boris, "appointment", {
-    start: `${day}15T11:00`,
-    end: `${day}15T12:00`,
+    start: `${day}T11:00`,
+    end: `${day}T12:00`,
     price: "2000",
     status: "Выполнен",
   });
@@ -100,6 +103,7 @@ test("a salon is founded, its people come, and the administrator who is dismisse
   await expect(boris.locator("#create-branch, details:has-text('История изменений')")).toHaveCount(0);
 
   await anna.goto(`${service.address}/beauty-crm.html#salary`);
+  await anna.locator("#month").fill(day.slice(0, 7));
   await write(anna, "salary", { staff: "Вера", fixed: "30000", percent: "10" });
   // half a kopeck goes up
   await expect(rows(anna)).toContainText("30 350,01 ₽");
@@ -162,7 +166,7 @@ test("two clients and the administrator reach for one hour, and all sums of the 
   });
 
   // the master opens two hours
-  const day = new Date(Date.now() + 86_400_000).toISOString().slice(0, 10);
+  const day = dayAfter(1);
   await vera.goto(`${service.address}/beauty.html`);
   await vera.locator("#manage").click();
   for (const clock of ["10:00", "12:00"]) {
@@ -197,7 +201,7 @@ test("two clients and the administrator reach for one hour, and all sums of the 
   });
   expect((await Promise.all(answers)).filter(Boolean)).toHaveLength(1);
 
-  // one of them takes the other hour, and the salon ends that visit
+  // one of them takes the other hour, and the salon ends that visit once it has begun
   const [galina] = clients;
   await galina.locator("#catalog").click();
   await offer(galina).getByRole("button", { name: "Свободное время" }).click();
@@ -209,8 +213,19 @@ test("two clients and the administrator reach for one hour, and all sums of the 
   await boris.locator("#month").fill(day.slice(0, 7));
   const visit = rows(boris).filter({ hasText: "12:00" });
   await expect(visit).toHaveText(/Галина.*Окрашивание в один тон.*Вера.*5\s400,00.*Онлайн/);
-  await visit.getByRole("button", { name: "Завершить" }).click();
-  await agree(boris, "Завершить");
+  const complete = async () => {
+    await visit.getByRole("button", { name: "Завершить" }).click();
+    await agree(boris, "Завершить");
+  };
+  await complete();
+  await expect(status(boris)).toHaveText("Визит ещё не начался.");
+  service.change(({ run }) =>
+    run(`update beauty_visits set start = start - @ms, "end" = "end" - @ms`, { ms: 2 * dayMs }),
+  );
+  const month = dayAfter(-1).slice(0, 7);
+  await boris.reload();
+  await boris.locator("#month").fill(month);
+  await complete();
   await expect(visit).toContainText("Выполнен");
   await expect(boris.locator(".figures")).toContainText("5 400,00 ₽");
 
@@ -229,7 +244,7 @@ test("two clients and the administrator reach for one hour, and all sums of the 
   await write(boris, "wallet-move", { quantity: "1500.05", reason: "Стрижка" }, "Операция сохранена");
   await expect(boris.locator("#content")).toContainText("Сертификат · Новогодний0,25 ₽");
   await anna.goto(`${service.address}/beauty-crm.html#salary`);
-  await anna.locator("#month").fill(day.slice(0, 7));
+  await anna.locator("#month").fill(month);
   await expect(rows(anna)).toContainText("30 540,00 ₽");
   await section(anna, "Продажи");
   await expect(rows(anna)).toHaveText(/Окрашивание в один тон.*1.*5\s400,00/);

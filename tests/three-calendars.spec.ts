@@ -70,7 +70,7 @@ test("events, stays and notes of three people stand in the right calendars, and 
   // a note with a date is written without a network, and arrives
   await go(vera, "notebook");
   await vera.getByRole("button", { name: "Добавить тему" }).click();
-  await vera.locator("#modal input").first().fill("Дела");
+  await vera.locator("#modal input:visible").first().fill("Дела");
   await vera.locator("#modal [type=submit]").click();
   await expect(vera.locator("#modal")).toBeHidden();
   await context.setOffline(true);

@@ -64,7 +64,7 @@ async function start(page: BeautyPage): Promise<() => Promise<void>> {
     if (visits.length === 0) return "Предстоящих записей к нему нет.";
     const more = visits.length - mostNamed;
     const named = visits.slice(0, mostNamed).map(date).join("; ");
-    return `К нему записаны клиенты: ${named}${more > 0 ? ` и ещё ${more}` : ""}. Эти визиты останутся в журнале: передайте их другому мастеру или отмените.`;
+    return `К нему записаны клиенты: ${named}${more > 0 ? ` и ещё ${more}` : ""}. Эти визиты останутся в журнале: решите, кто их проведёт, или отмените их.`;
   }
 
   const readScreen: Api = async (wanted, _, account, options) => {

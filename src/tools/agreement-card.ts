@@ -88,17 +88,12 @@ function ownerForms(card: AgreementCard, people: readonly NamedPerson[]): Markup
       <button class="icon-only" data-icon="plus" type="submit" title="Предложить задачу">Предложить задачу</button></form>`;
 }
 
-function memberContent(
-  card: AgreementCard,
-  reader: string,
-  people: readonly NamedPerson[],
-  isWriting: boolean,
-): Markup {
+function memberContent(card: AgreementCard, reader: string, people: readonly NamedPerson[]): Markup {
   const { id, members, messages, tasks, isArchived, scenario } = card;
   const isOwner = card.owner === reader;
-  return html`<p class="members">Участники: ${members.map((one, index) => [index > 0 && ", ", memberName(one)])}</p>
+  return html`<p class="members"${isArchived && html` data-over`}>Участники: ${members.map((one, index) => [index > 0 && ", ", memberName(one)])}</p>
     ${messages.length > 0 && html`<div class="thread">${messages.map(messageEntry)}</div>`}
-    ${(!isArchived || isWriting) && messageForm(id)}
+    ${messageForm(id)}
     ${isOwner && !isArchived && actionButton("archive", html`${tick}Выполнено · в архив`)}
     ${tasks.map((task) => taskRow(task, reader))}
     ${isOwner && ownerForms(card, people)}
@@ -106,23 +101,19 @@ function memberContent(
     ${scenario === "beauty" && html`<p class="hint"><a href="/beauty.html">Выбрать услугу и записаться</a> — запись подтверждается отдельно, карточка сама не бронирует время.</p>`}`;
 }
 
-function contentOf(card: AgreementCard, reader: string, people: readonly NamedPerson[], isWriting: boolean): Markup {
-  if (card.membership === "accepted") return memberContent(card, reader, people, isWriting);
+function contentOf(card: AgreementCard, reader: string, people: readonly NamedPerson[]): Markup {
+  if (card.membership === "accepted") return memberContent(card, reader, people);
   if (card.membership !== "invited") return html`<p>Приглашение отклонено</p>`;
   return html`${actionButton("accept", "Принять приглашение", "primary")}${actionButton("decline", "Отказаться")}`;
 }
 
 /**
- * The content of a card. `isWriting`: the reader has begun a message. Its field stays, even if the affair is over by now.
+ * The content of a card. When the affair is over, the field for a message shows only what was still being written, for
+ * copying: the styles see to that.
  */
-export function agreementCard(
-  card: AgreementCard,
-  reader: string,
-  people: readonly NamedPerson[],
-  isWriting: boolean,
-): Markup {
+export function agreementCard(card: AgreementCard, reader: string, people: readonly NamedPerson[]): Markup {
   const { title, scenario, due, isArchived } = card;
   return html`<h2>${isArchived && html`${tick}Архив · `}${title}</h2>
     <p>${scenarios[scenario] ?? scenario}${due !== null && ` · ${shortDateTime(due)}`}</p>
-    ${contentOf(card, reader, people, isWriting)}`;
+    ${contentOf(card, reader, people)}`;
 }

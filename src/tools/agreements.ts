@@ -4,7 +4,6 @@ import { bindWritingLine } from "../forms/writing-line";
 import { loadFirst } from "../frame/list-page";
 import { type FormAction, type OwnPage, startOwnPage } from "../frame/own-page";
 import { ask } from "../kit/dialogs";
-import { hasEditedForm } from "../kit/edited-forms";
 import { html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { messageOf } from "../kit/records";
@@ -67,7 +66,7 @@ async function start(page: OwnPage): Promise<() => Promise<void>> {
       const shell = shells.children[index] as HTMLElement;
       const draw = drawings.get(shell) ?? page.drawPart(shell);
       drawings.set(shell, draw);
-      draw(agreementCard(card, owner, people ?? [], hasEditedForm(shell, ".message-form")));
+      draw(agreementCard(card, owner, people ?? []));
       const field = shell.querySelector<HTMLTextAreaElement>(".message-form textarea");
       if (field && !field.onkeydown) bindWritingLine(field, status);
     }

@@ -29,8 +29,9 @@ const api: Api = async (...call) => (await openAccount()).api(...call);
 const tabs: Record<string, () => Promise<() => () => void>> = {
   async adult() {
     const { renderHelper } = await import("./kvi-helper");
-    openAccount().catch(unheard);
-    return () => renderHelper(content, api);
+    const owner = openAccount().then((account) => account.owner);
+    owner.catch(unheard);
+    return () => renderHelper(content, api, owner);
   },
   async kids() {
     const [{ renderKids }] = await Promise.all([import("../games/kids-games"), loadStyle("games")]);

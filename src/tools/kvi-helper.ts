@@ -1,5 +1,7 @@
 import type { Api } from "../app/app";
-import { reportFault } from "../kit/faults";
+import { type FormFields, fillFields, readFields } from "../forms/form-fields";
+import { keepFields } from "../forms/kept-fields";
+import { orElse, reportFault, unheard } from "../kit/faults";
 import { fill, html } from "../kit/html";
 import { isRecord, textOf } from "../kit/records";
 import { failureText } from "../kit/request-json";
@@ -17,16 +19,25 @@ const screen = html`
   <p class="lead">Скажи мне — помогу записать мысль, составить текст или список дел.</p>
   <button id="helperVoice" class="listen" type="button" aria-pressed="false"><span class="glyph">🎙 </span>Скажи мне</button>
   <p class="hint">Диктовка зависит от браузера и может обрабатываться его поставщиком. Микрофон включается только по нажатию. Не диктуйте пароли, паспортные или медицинские сведения.</p>
-  <label>Ваш текст<textarea id="helperInput" maxlength="2500" rows="4" autocomplete="off" dir="auto" placeholder="Например: составь вежливое сообщение о переносе встречи"></textarea></label>
+  <form id="helperTexts" hidden></form>
+  <label>Ваш текст<textarea id="helperInput" form="helperTexts" name="input" maxlength="2500" rows="4" autocomplete="off" dir="auto" placeholder="Например: составь вежливое сообщение о переносе встречи"></textarea></label>
   <div class="plates"><button type="button" data-helper-mode="rewrite" data-icon="edit">Красивый текст</button><button type="button" data-helper-mode="plan" data-icon="tasks">Список дел</button><button type="button" data-helper-mode="answer" data-icon="chats">Ответить</button></div>
   <p class="hint">Кнопка ИИ отправляет только этот текст локальной модели на сервере QUILBA. Модель может ошибаться; другие переписки и документы ей недоступны.</p>
   <p id="helperStatus" role="status"></p>
-  <label>Результат — можно изменить<textarea id="helperResult" maxlength="6000" rows="6" autocomplete="off" dir="auto"></textarea></label>
+  <label>Результат — можно изменить<textarea id="helperResult" form="helperTexts" name="result" maxlength="6000" rows="6" autocomplete="off" dir="auto"></textarea></label>
   <div class="action-bar"><button id="helperSave" class="primary" type="button">В блокнот</button><button id="helperFavorite" class="icon-only" data-icon="star" type="button" title="В избранное блокнота">☆ В избранное блокнота</button><button id="helperCopy" class="icon-only" data-icon="copy" type="button" title="Копировать">Копировать</button></div>
   <a class="text-button" data-icon="note" href="/#notebook">Открыть блокнот</a>`;
 
-/** Draws the assistant. Answers with a function that ends a running dictation. */
-export function renderHelper(root: HTMLElement, api: Api): () => void {
+function readTexts(value: unknown): FormFields {
+  if (!isRecord(value)) throw new Error("Сохранённый текст не читается");
+  return { input: textOf(value.input), result: textOf(value.result) };
+}
+
+/**
+ * Draws the assistant, with the texts that the device has kept for `owner`. Answers with a function that ends a running
+ * dictation.
+ */
+export function renderHelper(root: HTMLElement, api: Api, owner: Promise<string>): () => void {
   fill(root, screen);
   const part = <Kind extends HTMLElement>(id: string) => root.querySelector(`#helper${id}`) as Kind;
   const [input, result] = [part<HTMLTextAreaElement>("Input"), part<HTMLTextAreaElement>("Result")];
@@ -34,6 +45,36 @@ export function renderHelper(root: HTMLElement, api: Api): () => void {
   const modes = [...root.querySelectorAll<HTMLButtonElement>("[data-helper-mode]")];
   const saves = [part<HTMLButtonElement>("Save"), part<HTMLButtonElement>("Favorite")];
   const notes = createDirectNotes(api);
+  const texts = part<HTMLFormElement>("Texts");
+
+  /** The fields lie outside of their form, which hears of their changes here. */
+  const textChanged = () => texts.dispatchEvent(new Event("input"));
+  for (const field of [input, result]) field.addEventListener("input", textChanged);
+
+  async function keepTexts() {
+    const account = await owner;
+    const opened = keepFields<FormFields>(texts, {
+      owner: account,
+      scope: "chat",
+      target: "assistant",
+      maxLength: 16_000,
+      read: readTexts,
+      renew: (fields) => fields,
+      valuesOf: readFields,
+      fillForm: fillFields,
+    });
+    // what was typed before the account was known is newer than what the device has
+    if (input.value || result.value) textChanged();
+    return opened;
+  }
+  const kept = keepTexts().catch(orElse(null));
+
+  /** What stands in the notebook needs no copy here any more. The fields stay as they are until the page is left. */
+  async function forgetTexts(): Promise<void> {
+    const opened = await kept;
+    await opened?.takeOver();
+    await opened?.submit(async () => undefined);
+  }
 
   function showStatus(text: string, isError = false): void {
     status.textContent = text;
@@ -45,7 +86,7 @@ export function renderHelper(root: HTMLElement, api: Api): () => void {
   voice.addEventListener("click", () => {
     status.className = "";
   });
-  const stopDictation = bindDictation(voice, input, status, () => undefined);
+  const stopDictation = bindDictation(voice, input, status, textChanged);
 
   /** Runs `work` while these buttons are disabled, and shows its failure. */
   async function runLocked(buttons: HTMLButtonElement[], work: () => Promise<void>): Promise<void> {
@@ -64,10 +105,15 @@ export function renderHelper(root: HTMLElement, api: Api): () => void {
     const text = input.value.trim();
     if (!text) return showStatus("Сначала скажите или напишите текст.");
     showStatus("Готовлю черновик…");
+    const before = result.value;
     return runLocked(modes, async () => {
       const reply = await api("assistant", { mode, text }, undefined, { timeoutMs: answerMs });
       if (!isRecord(reply)) throw new Error("Помощник не ответил. Повторите.");
-      result.value = textOf(reply.text);
+      if (!texts.isConnected) return;
+      // whoever has written there meanwhile keeps his text
+      const written = result.value === before ? "" : result.value;
+      result.value = [written, textOf(reply.text)].filter(Boolean).join("\n\n");
+      textChanged();
       showStatus(textOf(reply.notice));
     });
   }
@@ -81,6 +127,7 @@ export function renderHelper(root: HTMLElement, api: Api): () => void {
     return runLocked(saves, async () => {
       const notebook = await notes.findTopic("Мои заметки", () => true);
       await notes.save({ notebook, body, pinned, source: "KVI-помощник" });
+      forgetTexts().catch(unheard);
       showStatus(pinned ? "Сохранено в избранных заметках." : "Сохранено в блокноте.");
     });
   }
