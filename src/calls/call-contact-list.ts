@@ -33,12 +33,16 @@ export function mountCallContactList({ root, scroller, row, onEnd, life }: CallC
   });
 
   return {
-    set(contacts: readonly CallContact[], { search = "", loading = false, emptyText = nobody } = {}): void {
+    /** `isPart`: the server has more people than these. */
+    set(
+      contacts: readonly CallContact[],
+      { search = "", loading = false, isPart = false, emptyText = nobody } = {},
+    ): void {
       if (life.ended) return;
       const isOther = search !== query;
       query = search;
       const results = filterCallContacts(contacts, search);
-      const count = `Контактов: ${contacts.length} · найдено: ${results.length}`;
+      const count = `Контактов${isPart ? " больше" : ":"} ${contacts.length} · найдено: ${results.length}`;
       const isWaiting = loading && contacts.length === 0;
       const text = isWaiting ? "Загружаем контакты…" : results.length || loading ? count : `${count} · ${emptyText}`;
       if (status.textContent !== text) status.textContent = text;

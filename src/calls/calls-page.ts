@@ -156,8 +156,9 @@ export function openSection(app: App) {
       people = found;
       keepSimPhones(owner, people);
       const emptyText = errors.people || errors.book || errors.matches ? incomplete : undefined;
-      list.set(people, { loading, emptyText });
-      picker?.list.set(people, { loading, emptyText, search: picker.field.value });
+      const about = { loading, emptyText, isPart: !members.isWhole() };
+      list.set(people, about);
+      picker?.list.set(people, { ...about, search: picker.field.value });
     }
 
     redraw = () => {
@@ -174,10 +175,10 @@ export function openSection(app: App) {
         },
       });
       const { list: found, field } = picker;
-      found.set(people);
+      found.set(people, { isPart: !members.isWhole() });
       field.oninput = () => {
         const search = field.value.trim();
-        found.set(people, { search: field.value });
+        found.set(people, { search: field.value, isPart: !members.isWhole() });
         clearTimeout(pause);
         if (search) pause = setTimeout(() => void members.find(search).catch(unheard), searchPauseMs);
       };

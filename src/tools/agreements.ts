@@ -90,9 +90,10 @@ async function start(page: OwnPage): Promise<() => Promise<void>> {
     choice.replaceChildren(...others.map(({ id, name }) => new Option(name, id)));
     status(others.length > 0 ? "" : "Никого не нашли");
   }
+  const followSearch = (field: HTMLInputElement) =>
+    void findPeers(field).catch((error: unknown) => status(messageOf(error), true));
   life.listen(content, "input", ({ target }) => {
-    if (target instanceof HTMLInputElement && target.matches("[data-find-peer]"))
-      void findPeers(target).catch((error: unknown) => status(messageOf(error), true));
+    if (target instanceof HTMLInputElement && target.matches("[data-find-peer]")) followSearch(target);
   });
 
   page.forms({
@@ -105,6 +106,10 @@ async function start(page: OwnPage): Promise<() => Promise<void>> {
     async invite(sent) {
       await inCard("invite")(sent);
       emptyFields(sent.form);
+      const search = sent.form.querySelector<HTMLInputElement>("[data-find-peer]");
+      if (!search) return;
+      search.value = "";
+      followSearch(search);
     },
   });
   page.buttons({
