@@ -8,6 +8,7 @@ import { addSamples, welcome } from "./samples/samples";
 import { createServer, reportFailure, runHourly, runJobs } from "./server";
 import { openService } from "./service";
 import { readSettings, refuseStart } from "./settings";
+import { inTurns } from "./turns";
 
 // Starts the service; `npm start` runs this file.
 
@@ -43,7 +44,10 @@ setInterval(async () => {
   await sendNews(service).catch(reportFailure);
   sendings -= 1;
 }, 1000);
-const server = serve({ fetch, port, hostname: "127.0.0.1" }, (own) => {
+// browsers close an idle connection after five minutes at most. When the service closes it first, a request that is on
+// its way gets lost
+const serverOptions = { keepAliveTimeout: 360_000 };
+const server = serve({ fetch: inTurns(fetch), port, hostname: "127.0.0.1", serverOptions }, (own) => {
   console.log(`QUILBA is ready: ${site || `http://app.localhost:${own.port}`}`);
 });
 server.on("error", (error: NodeJS.ErrnoException) => {

@@ -1,0 +1,18 @@
+import { expect, test } from "vitest";
+import { inTurns } from "./turns";
+
+test("requests that come together are answered in their order, with room for newcomers between them", async () => {
+  let round = 0;
+  let isOver = false;
+  const countRounds = () => {
+    round += 1;
+    if (!isOver) setImmediate(countRounds);
+  };
+  setImmediate(countRounds);
+  const answer = inTurns((request) => Response.json([new URL(request.url).pathname, round]));
+  const ask = async (path: string) => (await answer(new Request(`http://app${path}`))).json();
+  const answers = (await Promise.all(["/a", "/b", "/c", "/d"].map(ask))) as [string, number][];
+  isOver = true;
+  expect(answers.map(([path]) => path)).toEqual(["/a", "/b", "/c", "/d"]);
+  expect(new Set(answers.map(([, at]) => at)).size).toBe(4);
+});
