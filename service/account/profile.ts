@@ -1,4 +1,5 @@
 import type { Hono } from "hono";
+import { moscowDay } from "../../src/kit/moscow-day";
 import { isRecord } from "../../src/kit/records";
 import { choiceOf, listOf, neededText, numberOf, pointOf, readBody, textOf } from "../body";
 import { phoneOf } from "../chats/inbox";
@@ -48,7 +49,7 @@ function readProfile(body: Record<string, unknown>): Record<string, unknown> {
 
 function ageOf(birth: string, now: number): number | null {
   if (!birth) return null;
-  const today = new Date(now).toISOString().slice(0, 10);
+  const today = moscowDay(now);
   const years = Number(today.slice(0, 4)) - Number(birth.slice(0, 4));
   return today.slice(5) < birth.slice(5) ? years - 1 : years;
 }
@@ -58,7 +59,8 @@ function readBirth(value: unknown, now: number): string {
   const time = /^\d{4}-\d\d-\d\d$/.test(birth) ? Date.parse(birth) : Number.NaN;
   // a day that doesn't exist moves into the next month
   const isDay = Number.isFinite(time) && new Date(time).toISOString().startsWith(birth);
-  if (!isDay || time > now || (ageOf(birth, now) ?? 0) > 130) throw new Refusal(400, "Укажите дату рождения.");
+  if (!isDay || birth > moscowDay(now) || (ageOf(birth, now) ?? 0) > 130)
+    throw new Refusal(400, "Укажите дату рождения.");
   return birth;
 }
 

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
 import { kopecks } from "../../src/kit/money";
-import { moscowDay } from "../../src/statistics/moscow-day";
+import { moscowDay } from "../../src/kit/moscow-day";
 import { idOf, neededText, readBody, textOf, wholeOf } from "../body";
 import { once } from "../once";
 import { Refusal } from "../refusal";

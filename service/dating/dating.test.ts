@@ -28,6 +28,16 @@ test.each([
   expect((await dating("status", {}, boris)).body.enabled).toBe(false);
 });
 
+test("whoever comes of age is let in from midnight on, by the clock of Moscow", async () => {
+  const boris = world.person("Борис");
+  await boris.post("/api/account-details", { birth: "2008-12-25" });
+  const enter = async (time: string) => {
+    world.clock.now = Date.parse(time);
+    return (await dating("status", {}, boris)).status;
+  };
+  expect([await enter("2026-12-24T23:59+03:00"), await enter("2026-12-25T00:00+03:00")]).toEqual([403, 200]);
+});
+
 test("the choice of a protection is asked for until it is made, and a second enabling changes nothing", async () => {
   const { profile } = await status();
   expect(await status()).toMatchObject({ enabled: true, has_pin: false, pin_required: true });

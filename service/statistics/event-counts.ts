@@ -1,6 +1,6 @@
 import type { Context, MiddlewareHandler } from "hono";
+import { moscowDay } from "../../src/kit/moscow-day";
 import { isRecord, textOf } from "../../src/kit/records";
-import { moscowDay } from "../../src/statistics/moscow-day";
 import type { Service } from "../service";
 
 /**

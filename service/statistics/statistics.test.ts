@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { moscowDay } from "../../src/statistics/moscow-day";
+import { moscowDay } from "../../src/kit/moscow-day";
 import { openTestService, type TestBrowser } from "../test-service";
 
 const consents = { version: "2026-10-13.2", terms: true, personalData: true };

@@ -1,6 +1,6 @@
 import type { Context, Hono } from "hono";
+import { moscowAheadMs, moscowDay } from "../../src/kit/moscow-day";
 import { longestFeedback } from "../../src/model/longest-texts";
-import { moscowAheadMs, moscowDay } from "../../src/statistics/moscow-day";
 import { appSections, pageSections } from "../../src/statistics/section-names";
 import { choiceOf, neededText, numberOf, readBody } from "../body";
 import { Refusal } from "../refusal";

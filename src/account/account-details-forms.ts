@@ -4,6 +4,7 @@ import { createFormRun } from "../forms/form-run";
 import { announce } from "../kit/announce";
 import { readFresh } from "../kit/fresh-read";
 import { html, type Markup } from "../kit/html";
+import { localDay } from "../kit/local-time";
 import { isRecord, messageOf } from "../kit/records";
 import type { ProfileSaved } from "./profile-identity-controller";
 import { mostRawLength, profileInformationLimit } from "./profile-information-policy";
@@ -21,8 +22,6 @@ interface DetailsForm {
   saved: string;
 }
 
-const today = () => new Date().toISOString().slice(0, 10);
-
 const information: DetailsForm = {
   kind: "caption",
   title: "Информация",
@@ -38,7 +37,7 @@ const birthDate: DetailsForm = {
   kind: "birth",
   title: "Изменить дату рождения",
   fields: ({ birth }) =>
-    html`<label>Дата рождения<input name="birth" type="date" autocomplete="off" required max="${today()}" value="${String(birth ?? "")}"></label>`,
+    html`<label>Дата рождения<input name="birth" type="date" autocomplete="off" required max="${localDay()}" value="${String(birth ?? "")}"></label>`,
   submit: "Сохранить дату рождения",
   retry: html`<button class="secondary" type="button" data-birth-date>Повторить</button>`,
   saved: "Дата рождения сохранена.",

@@ -1,7 +1,7 @@
 import { fill, html } from "../kit/html";
+import { moscowDay } from "../kit/moscow-day";
 import { messageOf } from "../kit/records";
 import { createTickets } from "../kit/ticket";
-import { moscowDay } from "./moscow-day";
 import type { StatisticsRequest } from "./statistics-requests";
 import { readSummary } from "./statistics-summary";
 import { summaryTables, timeInMoscow } from "./statistics-tables";

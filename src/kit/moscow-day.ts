@@ -1,4 +1,4 @@
-/** The statistics go by the days of Moscow, which has no summer time. */
+/** The days by which the service counts, and people their age. Moscow has no summer time. */
 
 export const moscowAheadMs = 3 * 3_600_000;
 
