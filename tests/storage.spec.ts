@@ -155,7 +155,10 @@ test("a status that has ended is still watched in its folder, without a network 
   const author = await browser.newContext();
   const anna = await service.signIn(author, "Анна");
   await author.close();
+  const vera = await service.signIn(context, "Вера");
   service.change((world) => {
+    // the status was published for Anna's contacts
+    world.run("insert into relations (account, peer, kind) values (?, ?, 'contacts')", anna, vera);
     const photo = addFile(world, anna, readFileSync("service/samples/lake.jpg"), { name: "a.jpg", mime: "image/jpeg" });
     const sql = `insert into posts (id, author, kind, body, media, audience, created, expires)
       values ('s', ?, 'story', 'Ладога', ?, 'contacts', 1, 2)`;
@@ -163,7 +166,6 @@ test("a status that has ended is still watched in its folder, without a network 
     world.run("insert into highlight_folders values ('f', ?, 'Озёра', 'public', 1)", anna);
     world.run("insert into highlight_items values ('i', 'f', 's', 1)");
   });
-  await service.signIn(context, "Вера");
   const page = await install(context, service);
   await page.goto(`${service.address}/storage.html?owner=${anna}`);
   const isShown = () => page.getByAltText("Материал").evaluate((photo: HTMLImageElement) => photo.naturalWidth > 0);
