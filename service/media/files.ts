@@ -99,6 +99,16 @@ export function forgetLostUpload(service: Service, account: string, key: string)
   service.run("delete from calls_done where account = ? and call = 'upload' and key = ?", account, key);
 }
 
+/**
+ * Writes the bytes of a file whose row is added in the same transaction. If that fails, for example on a full disk,
+ * they go again.
+ */
+export function writeBytes(service: Service, id: string, bytes: Uint8Array): void {
+  const path = pathOf(service, id);
+  service.onRollback(() => rmSync(path, { force: true }));
+  writeFileSync(path, bytes, { flush: true });
+}
+
 /** Writes the bytes before the row, so that a crash in between leaves only an unused file. */
 export function addFile(
   service: Service,
@@ -107,11 +117,8 @@ export function addFile(
   { name, mime, purpose = "" }: { name: string; mime: string; purpose?: string },
 ): string {
   const id = randomUUID();
-  const path = pathOf(service, id);
   service.atomic(() => {
-    // on a full disk, the piece that was written would otherwise stay
-    service.onRollback(() => rmSync(path, { force: true }));
-    writeFileSync(path, bytes, { flush: true });
+    writeBytes(service, id, bytes);
     service.run(
       "insert into files (id, owner, name, mime, bytes, sha256, purpose, created) values (?, ?, ?, ?, ?, ?, ?, ?)",
       id,

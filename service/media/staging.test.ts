@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from "node:crypto";
-import { existsSync, rmSync } from "node:fs";
-import { beforeEach, expect, test } from "vitest";
+import { existsSync, rmSync, statSync } from "node:fs";
+import { beforeEach, expect, test, vi } from "vitest";
 import { runHourly } from "../server";
 import { openTestService, type TestBrowser } from "../test-service";
 import { pathOf } from "./files";
@@ -54,6 +54,18 @@ test("files that come at the same time don't go beyond the account's limit toget
   expect((await start(0)).status).toBe(200);
   await anna.post("/api/upload-staging/cancel", { requestId: "r0", confirm: true });
   expect([(await start(20)).status, (await start(21)).status]).toEqual([200, 413]);
+});
+
+test("a piece that can't be saved leaves the file as it was", async () => {
+  const complain = vi.spyOn(console, "error").mockImplementation(() => undefined);
+  const { id } = (await anna.post("/api/upload-staging", form)).body;
+  const { offset } = (await chunk(id, 0)).body;
+  const size = () => statSync(pathOf(world.service, id)).size;
+  world.service.db.exec("create trigger full before update of offset on stages begin select raise(abort, 'full'); end");
+  expect([(await chunk(id, offset)).status, size()]).toEqual([500, offset]);
+  world.service.db.exec("drop trigger full");
+  expect([(await chunk(id, offset)).status, size()]).toEqual([200, 2 * offset]);
+  complain.mockRestore();
 });
 
 test("who takes a file back while it is checked meets no fault", async () => {

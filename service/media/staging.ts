@@ -8,7 +8,6 @@ import {
   openSync,
   readSync,
   rmSync,
-  writeFileSync,
   writeSync,
 } from "node:fs";
 import type { Context, Hono } from "hono";
@@ -17,7 +16,7 @@ import { idOf, numberOf, readBody, textOf } from "../body";
 import { Refusal } from "../refusal";
 import type { Service } from "../service";
 import type { Env } from "../session";
-import { isReferenced, pathOf, typeOf } from "./files";
+import { isReferenced, pathOf, typeOf, writeBytes } from "./files";
 import { needSpace } from "./storage";
 
 /**
@@ -126,12 +125,14 @@ export function routes(app: Hono<Env>, service: Service): void {
       state: "uploading",
       updated: now(),
     };
-    writeFileSync(pathOf(service, stage.id), "");
-    run(
-      `insert into stages (id, account, request, name, mime, size, sha256, updated)
-       values (@id, @account, @request, @name, @mime, @size, @sha256, @updated)`,
-      { account, request, ...stage },
-    );
+    atomic(() => {
+      writeBytes(service, stage.id, new Uint8Array());
+      run(
+        `insert into stages (id, account, request, name, mime, size, sha256, updated)
+         values (@id, @account, @request, @name, @mime, @size, @sha256, @updated)`,
+        { account, request, ...stage },
+      );
+    });
     return context.json(shown(stage));
   });
 
@@ -154,13 +155,13 @@ export function routes(app: Hono<Env>, service: Service): void {
       // a disk that is almost full takes only a part, and refuses the next one
       for (let done = 0; done < bytes.length; ) done += writeSync(file, bytes, done, bytes.length - done, start + done);
       fsyncSync(file);
+      run("update stages set offset = ?, updated = ? where id = ?", end, now(), stage.id);
     } catch (error) {
       ftruncateSync(file, start);
       throw error;
     } finally {
       closeSync(file);
     }
-    run("update stages set offset = ?, updated = ? where id = ?", end, now(), stage.id);
     return context.json(shown({ ...stage, offset: end }));
   });
 
