@@ -108,6 +108,28 @@ test("a new revision brings the new photo, an empty one takes it away", async ()
   expect(asked).toHaveLength(2);
 });
 
+test("whoever has blocked the reader shows him no photo any more, wherever he stands", async () => {
+  root.append(avatar("a"), avatar("b"), avatar("a"));
+  const rows = ["a", "b"].map((peer) => ({ scope: "chat", peer, avatar_revision: "1" }) as InboxRow);
+  loader.refreshFromInbox(owner, rows);
+  await vi.waitFor(() => expect(photos()).toEqual([1, 1, 1]));
+  answer = async () => new Response("", { status: 403 });
+  loader.refreshFromInbox(owner, rows.slice(1));
+  await vi.waitFor(() => expect(photos()).toEqual([0, 1, 0]));
+});
+
+test("what was answered holds only until the page is hidden", async () => {
+  root.append(avatar("a"));
+  await vi.waitFor(() => expect(photos()).toEqual([1]));
+  answer = async () => new Response("", { status: 403 });
+  const hidden = vi.spyOn(document, "hidden", "get").mockReturnValue(true);
+  document.dispatchEvent(new Event("visibilitychange"));
+  hidden.mockRestore();
+  document.dispatchEvent(new Event("visibilitychange"));
+  await vi.waitFor(() => expect(asked).toEqual(["a", "a"]));
+  expect(photos()).toEqual([0]);
+});
+
 test("the first photo comes also when the list has changed its row in place", async () => {
   const row = { scope: "chat", peer: "a", avatar_revision: "" } as InboxRow;
   loader.refreshFromInbox(owner, [row]);

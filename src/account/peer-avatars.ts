@@ -50,6 +50,8 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
   const queue: PeerPhoto[] = [];
   let revisionsOf: string | null = null;
   let rowsBefore: readonly InboxRow[] = [];
+  /** The members with whom the account has a conversation. */
+  let peersBefore = new Set<string>();
   let running = 0;
   let isLeft = false;
 
@@ -83,6 +85,7 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
     revisions.clear();
     forgetAnswers();
     rowsBefore = [];
+    peersBefore = new Set();
     revisionsOf = owner;
   }
 
@@ -180,7 +183,11 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
     dropAll();
     scan();
   }
-  life.listen(document, "visibilitychange", startAfresh);
+  life.listen(document, "visibilitychange", () => {
+    // what was allowed then may be closed when the reader comes back
+    if (document.hidden) forgetAnswers();
+    startAfresh();
+  });
   life.listen(window, "storage", startAfresh);
   // no row of the chat list tells of the reader's own photo
   life.listen(window, "quilba-own-profile-updated", ({ detail }: WindowEventMap["quilba-own-profile-updated"]) => {
@@ -206,13 +213,22 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
       if (rows === rowsBefore) return;
       const changed = new Set<string>();
       rowsBefore = rows;
+      const peers = new Set<string>();
       for (const { scope, peer, avatar_revision: revision } of rows.slice(0, mostPeers)) {
         if (scope !== "chat" || !isShort(peer, 200) || !isShort(revision, 100) || !peer) continue;
+        peers.add(peer);
         if (revisions.get(peer) === revision) continue;
         revisions.delete(peer);
         revisions.set(peer, revision);
         changed.add(peer);
       }
+      // whoever is gone from the list may have blocked the reader, and then his photo goes, too
+      for (const peer of peersBefore) {
+        if (peers.has(peer)) continue;
+        revisions.delete(peer);
+        changed.add(peer);
+      }
+      peersBefore = peers;
       for (const peer of revisions.keys()) {
         if (revisions.size <= mostPeers) break;
         revisions.delete(peer);
