@@ -3,6 +3,7 @@ import { unheard } from "../kit/faults";
 import { elementOf, html, type Markup } from "../kit/html";
 import { money } from "../kit/money";
 import { keepSame } from "../kit/same-data";
+import { serverNow } from "../kit/server-time";
 import { type BookedVisit, readVisits, type VisitStatus } from "./booking-records";
 import { type BookingPage, type BookingScreen, createCardList } from "./booking-screen";
 import { moment, state } from "./crm-parts";
@@ -32,7 +33,7 @@ function reviewWord({ status, review, reply }: BookedVisit, isMaster: boolean): 
   return review ? "Изменить отзыв" : "Оставить отзыв";
 }
 
-function visitCard(visit: BookedVisit, account: string, now = Date.now()): Markup {
+function visitCard(visit: BookedVisit, account: string, now = serverNow()): Markup {
   const { id, title, start, end, price, masterName, clientName, status, rating, review, reply } = visit;
   const isMaster = visit.master === account;
   const word = reviewWord(visit, isMaster);
@@ -80,7 +81,7 @@ export function createVisits(page: BookingPage): BookingScreen {
   function drawVisits(): boolean {
     if (!visits) return false;
     page.draw(frame, "visits");
-    const now = Date.now();
+    const now = serverNow();
     const isComing = ({ status, end }: BookedVisit) => status === "confirmed" && end > now;
     const coming = visits.filter(isComing).sort((a, b) => a.start - b.start);
     const past = visits.filter((visit) => !isComing(visit)).sort((a, b) => b.start - a.start);

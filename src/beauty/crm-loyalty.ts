@@ -2,6 +2,7 @@ import type { Choice } from "../forms/choice-field";
 import { shortDate } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { isRecord, recordsOf, textOf } from "../kit/records";
+import { serverNow } from "../kit/server-time";
 import { choice, deeds, fact, input, longTable, moment, state, sum, table, what } from "./crm-parts";
 import type { CrmPage, CrmPart } from "./crm-sections";
 import { type CrmView, recordOptions } from "./crm-view";
@@ -51,7 +52,7 @@ const readMoves = (reply: Record<string, unknown>): LoyaltyMove[] =>
   }));
 
 function stateOf({ expires, isFrozen }: LoyaltyWallet): Markup {
-  if (expires < Date.now()) return state("expired", "Истёк");
+  if (expires < serverNow()) return state("expired", "Истёк");
   return isFrozen ? state("frozen", "Заморожен") : state("confirmed", "Действует");
 }
 

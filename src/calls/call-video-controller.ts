@@ -1,5 +1,6 @@
 import { reportFault, unheard } from "../kit/faults";
 import { messageOf, statusOf } from "../kit/records";
+import { serverNow } from "../kit/server-time";
 import type { CallJob, CallVideoPhase } from "./call-job";
 import type { CallDescription, CallRecord, CallVideoUpgrade } from "./call-records";
 import { type CallVideoTransition, createCallVideoTransition } from "./call-video-transition";
@@ -66,7 +67,7 @@ export function createCallVideoController({
   onFallback,
   nativeVideoPhase = async () => undefined,
   makeId = () => crypto.randomUUID(),
-  clock = Date.now,
+  clock = serverNow,
   createTransition = createCallVideoTransition,
 }: VideoControllerOptions) {
   let current: Operation | null = null;

@@ -1,4 +1,5 @@
 import { elementOf, html } from "../kit/html";
+import { serverNow } from "../kit/server-time";
 import type { CallContext, CallExtras, CallJob } from "./call-job";
 import type { CallRecord } from "./call-records";
 import type { CallScreen } from "./call-screen";
@@ -29,7 +30,7 @@ const askForVideo = ({ job, dialog, isCurrent, expires }: VideoConsentOptions): 
       resolve(isWanted);
     };
     const decline = () => settle(false);
-    const timer = setTimeout(decline, Math.max(0, expires - Date.now()));
+    const timer = setTimeout(decline, Math.max(0, expires - serverNow()));
     if (yes) yes.onclick = () => settle(isCurrent() && !document.hidden);
     if (no) no.onclick = decline;
     job.videoPromptCancel = decline;

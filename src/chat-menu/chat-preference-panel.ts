@@ -1,5 +1,6 @@
 import { createFormRun } from "../forms/form-run";
 import { html, type Markup } from "../kit/html";
+import { serverNow } from "../kit/server-time";
 import type { InboxRow } from "../model/chat-records";
 import type { ChatMenu, ChatOption } from "./chat-settings-menu";
 
@@ -27,7 +28,7 @@ export const preferences = {
       [-1, "Без звука навсегда"],
     ],
     // a mute that ends by itself counts as the shortest one
-    read: ({ mute_until: until = 0 }) => (until > Date.now() ? hourMs : Math.min(until, 0)),
+    read: ({ mute_until: until = 0 }) => (until > serverNow() ? hourMs : Math.min(until, 0)),
     note: "Действует и в открытом приложении, и для фоновых push.",
   },
   theme: {
@@ -70,7 +71,7 @@ export async function savePreference(menu: ChatMenu, kind: ChatPreferenceKind, c
   const { option, choices }: ChatPreference = preferences[kind];
   const [value] = choices.find(([value]) => String(value) === chosen) ?? [];
   if (value === undefined) return;
-  await menu.chatOption(option, kind === "mute" && Number(value) > 0 ? Date.now() + Number(value) : value);
+  await menu.chatOption(option, kind === "mute" && Number(value) > 0 ? serverNow() + Number(value) : value);
 }
 
 export function chatPreferencePanel(menu: ChatMenu, kind: ChatPreferenceKind): void {

@@ -1,6 +1,7 @@
 import { preparedAtOnce, type ReadPrepared } from "../chats/prepared-histories";
 import { historiesAtOnce, historyPages } from "../kit/history-pages";
 import { isAbort, statusOf } from "../kit/records";
+import { serverNow } from "../kit/server-time";
 import { sideBySide } from "../kit/side-by-side";
 import type { ChatScope } from "../model/chat-address";
 import { type ChatMessage, type InboxRow, isInboxRow, isThreadPage, type ThreadPage } from "../model/chat-records";
@@ -47,7 +48,7 @@ export async function collectStarredHistory({
   readPrepared = async () => new Map(),
   isCurrent = () => true,
   onProgress,
-  clock = Date.now,
+  clock = serverNow,
 }: StarredHistoryOptions): Promise<StarredProgress> {
   if (!Array.isArray(inbox)) throw new Error("Не удалось получить список переписок");
   const chats = new Map(inbox.filter(isInboxRow).map((row) => [`${row.scope}/${row.id}`, row]));

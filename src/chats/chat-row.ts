@@ -1,5 +1,6 @@
 import { initials } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
+import { serverNow } from "../kit/server-time";
 import type { InboxRow } from "../model/chat-records";
 import { displayChatName } from "./display-name";
 import { inboxWhen } from "./inbox-when";
@@ -30,7 +31,7 @@ export interface ListMoment {
 }
 
 /** Whether the chat's messages make no sound: for good (-1), or until a certain time. */
-export const isMuted = ({ mute_until: until = 0 }: InboxRow, now = Date.now()): boolean => until === -1 || until > now;
+export const isMuted = ({ mute_until: until = 0 }: InboxRow, now = serverNow()): boolean => until === -1 || until > now;
 
 /** The data for the avatar of a conversation. */
 export type ChatFace = Pick<ChatRowView, "name" | "isGroup" | "isChannel" | "peer">;

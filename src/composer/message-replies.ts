@@ -1,6 +1,7 @@
 import type { App } from "../app/app";
 import type { OpenThread } from "../chats/open-thread";
 import { elementOf, html } from "../kit/html";
+import { serverNow } from "../kit/server-time";
 import { unnamedAttachment } from "../model/attachment-names";
 import type { ChatMessage } from "../model/chat-records";
 import type { ThreadDrafts } from "./thread-drafts";
@@ -22,7 +23,7 @@ export function createMessageReplies({ app, drafts, onBegin }: MessageRepliesOpt
   }
 
   function describe(message: ChatMessage | undefined): { title: string; text: string } {
-    const isVisible = message && !message.deleted && !(message.expires && message.expires <= Date.now());
+    const isVisible = message && !message.deleted && !(message.expires && message.expires <= serverNow());
     if (!isVisible) return { title: "Сообщение", text: "Исходное сообщение не загружено или недоступно" };
     return {
       title: message.name || "Сообщение",

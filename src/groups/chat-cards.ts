@@ -8,6 +8,7 @@ import { isRecord, messageOf, statusOf } from "../kit/records";
 import { failureText } from "../kit/request-json";
 import { createRounds } from "../kit/rounds";
 import { sameData } from "../kit/same-data";
+import { serverNow } from "../kit/server-time";
 import type { CardRevisions } from "../model/chat-records";
 import { seemsOnline } from "../offline/connectivity";
 import { captureChatViewport, restoreChatViewport } from "../thread/chat-viewport";
@@ -67,7 +68,7 @@ function createCards(
   app: App,
   thread: OpenThread,
   known: Map<Kind, Known>,
-  { kinds = {}, readServer = readFresh, now = Date.now }: ChatCardsOptions,
+  { kinds = {}, readServer = readFresh, now = serverNow }: ChatCardsOptions,
 ) {
   const { owner, address } = thread;
   const shown = new WeakMap<Element, Shown>();

@@ -1,6 +1,7 @@
 import { ask } from "../kit/dialogs";
 import { dateWithYear } from "../kit/formats";
 import { elementOf, html } from "../kit/html";
+import { serverNow } from "../kit/server-time";
 import { createCardAction } from "./card-action";
 import type { ChatEvent, EventAnswer } from "./chat-event-records";
 
@@ -34,7 +35,7 @@ function stateOf({ cancelled }: ChatEvent, hasEnded: boolean, online: boolean): 
 export function chatEventCard(event: ChatEvent, options: EventCardOptions): HTMLElement {
   const { respond, cancel, canCancel = false, isCurrent = () => true, online = navigator.onLine } = options;
   const { id, title, startsAt, endsAt, location, description, cancelled, counts, response } = event;
-  const hasEnded = () => endsAt <= Date.now();
+  const hasEnded = () => endsAt <= serverNow();
   const isOver = cancelled || hasEnded();
   const state = stateOf(event, hasEnded(), online);
   const card = elementOf(

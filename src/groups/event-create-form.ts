@@ -3,6 +3,7 @@ import { showStatus } from "../forms/status-line";
 import { elementOf, html } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { messageOf } from "../kit/records";
+import { serverNow } from "../kit/server-time";
 import { chatEventRule } from "./chat-event-rule";
 import type { EventDraft } from "./event-form-draft";
 
@@ -80,7 +81,7 @@ export function chatEventCreateForm({
       endsAt: timeOf(draft.endsAt),
     };
     // with a missing time every comparison is false
-    if (!event.title || !(event.startsAt > Date.now() && event.endsAt > event.startsAt))
+    if (!event.title || !(event.startsAt > serverNow() && event.endsAt > event.startsAt))
       return tellStatus(chatEventRule, true);
     submit.disabled = true;
     tellStatus("");

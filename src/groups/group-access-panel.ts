@@ -6,12 +6,13 @@ import { shortDateTime } from "../kit/formats";
 import { readFresh } from "../kit/fresh-read";
 import { fill, html, type Markup } from "../kit/html";
 import { isRecord, messageOf } from "../kit/records";
+import { serverNow } from "../kit/server-time";
 import { type GroupMember, groupInfoPath, readGroupInfo } from "./group-record";
 
 /** «Сроки доступа»: until when each member may read the group. */
 
 /** The time of the field in ms, by the clock of this device. Fails when there is no such time, or it is past. */
-export function parseAccessExpiry(value: string, now = Date.now()): number {
+export function parseAccessExpiry(value: string, now = serverNow()): number {
   const parts = /^(\d{4})-(\d\d)-(\d\d)T(\d\d):(\d\d)$/.exec(value)?.slice(1).map(Number);
   if (!parts) throw new Error("Укажите дату и время окончания");
   const [year = 0, month = 0, day = 0, hour = 0, minute = 0] = parts;

@@ -4,6 +4,7 @@ import { openPanel } from "../forms/panel";
 import { date } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
 import { isRecord, statusOf, textOf } from "../kit/records";
+import { serverNow } from "../kit/server-time";
 import { createTickets } from "../kit/ticket";
 
 /** «Сроки доступа к группам»: the groups to which the user's access ends soon. */
@@ -49,7 +50,7 @@ const page = (reminders: Reminder[], next: string): Markup => html`<ul class="it
     next && html`<button class="secondary" type="button" data-cursor="${next}">Следующая страница</button>`
   }</div>`;
 
-export async function openGroupReminderPanel(app: App, { now = Date.now } = {}): Promise<void> {
+export async function openGroupReminderPanel(app: App, { now = serverNow } = {}): Promise<void> {
   const owner = needOwner(app);
   const { root, life, dialog, isCurrent, close } = openPanel(app, { title: "Сроки доступа к группам", owner });
   const loads = createTickets();

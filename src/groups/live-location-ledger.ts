@@ -1,4 +1,5 @@
 import { sameData } from "../kit/same-data";
+import { serverNow } from "../kit/server-time";
 import { changeRecord, needIdentity } from "../store/device-record";
 import {
   isLiveSession,
@@ -22,7 +23,7 @@ const arrivalMs = 30_000;
 
 type Sessions = readonly LiveLocationSession[];
 
-export function createLiveLocationLedger(store: offlineStore.RecordStore = offlineStore, now = Date.now) {
+export function createLiveLocationLedger(store: offlineStore.RecordStore = offlineStore, now = serverNow) {
   const left = (sessions: Sessions) => sessions.filter(({ endsAt }) => endsAt > now());
 
   async function check(owner: string, epoch: number): Promise<void> {

@@ -1,5 +1,6 @@
 import { orElse } from "../kit/faults";
 import { isRecord } from "../kit/records";
+import { serverNow } from "../kit/server-time";
 import type { ChatAddress } from "../model/chat-address";
 import { liveSessionsPath, readLiveSessions, showSharing } from "../store/live-sessions";
 import { loadSnapshot, offlineOwner } from "../store/offline-store";
@@ -44,6 +45,6 @@ export async function withOwnStops(sharings: LiveLocationSharing[]): Promise<Sho
   const record = await loadSnapshot(owner, liveSessionsPath);
   const sessions = new Map(readLiveSessions(record?.value).map((session) => [session.id, session]));
   return sharings.map((sharing) =>
-    sharing.owner === owner ? showSharing(sharing, sessions.get(sharing.id), Date.now()) : sharing,
+    sharing.owner === owner ? showSharing(sharing, sessions.get(sharing.id), serverNow()) : sharing,
   );
 }

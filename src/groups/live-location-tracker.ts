@@ -1,6 +1,7 @@
 import { followPosition } from "../kit/device-position";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { isRecord, statusOf } from "../kit/records";
+import { serverNow } from "../kit/server-time";
 import type { LiveLocationSharing } from "./live-location-records";
 
 /**
@@ -80,7 +81,7 @@ export function createLiveLocationTracker({
   api,
   isOwner,
   geolocation = navigator.geolocation,
-  now = Date.now,
+  now = serverNow,
   schedule = (work, ms) => window.setTimeout(work, ms),
   unschedule = (timer) => clearTimeout(timer),
   onChange = () => undefined,

@@ -2,6 +2,7 @@ import { showStatus } from "../forms/status-line";
 import { dateWithYear } from "../kit/formats";
 import { elementOf, html } from "../kit/html";
 import { messageOf } from "../kit/records";
+import { serverNow } from "../kit/server-time";
 import { isMapPoint, mapLink } from "../media/map-point";
 import { createCardAction } from "./card-action";
 import type { LiveLocationSharing, ShownSharing } from "./live-location-records";
@@ -40,7 +41,7 @@ function stateOf({ pendingStop, updated }: ShownSharing, isActive: boolean, onli
 
 /** The card of a live location, shown in its message. */
 export function liveLocationCard(sharing: ShownSharing, options: LiveLocationCardOptions): HTMLElement {
-  const { canStop = false, stop, isCurrent = () => true, online = navigator.onLine, now = Date.now() } = options;
+  const { canStop = false, stop, isCurrent = () => true, online = navigator.onLine, now = serverNow() } = options;
   const { active, stopped, updated, lat, lng } = sharing;
   const end = endOf(sharing);
   if (!stopped && end <= now)

@@ -1,6 +1,7 @@
 import type { App } from "../app/app";
 import { unheard } from "../kit/faults";
 import { onDemand } from "../kit/on-demand";
+import { serverNow } from "../kit/server-time";
 import { isUnfinished, liveSessionsPath, readLiveSessions } from "../store/live-sessions";
 import { loadSnapshot } from "../store/offline-store";
 
@@ -15,7 +16,7 @@ export function openSection(app: App) {
     const owner = app.getOwner();
     if (!owner || document.hidden) return;
     const record = await loadSnapshot(owner, liveSessionsPath);
-    if (readLiveSessions(record?.value).some((session) => isUnfinished(session, Date.now())))
+    if (readLiveSessions(record?.value).some((session) => isUnfinished(session, serverNow())))
       await (await load()).restore();
   }
 

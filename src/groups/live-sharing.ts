@@ -1,10 +1,12 @@
 import type { App } from "../app/app";
 import { sendingFailure } from "../forms/form-draft";
+import type { Panel } from "../forms/panel";
 import { withDeadline } from "../kit/deadline";
 import { currentPosition } from "../kit/device-position";
 import { reportFault, unheard } from "../kit/faults";
 import { readFresh } from "../kit/fresh-read";
 import { uuid } from "../kit/ids";
+import { serverNow } from "../kit/server-time";
 import type { ChatAddress } from "../model/chat-address";
 import { seemsOnline } from "../offline/connectivity";
 import { accountChanged, captureIdentity, isCurrentIdentity } from "../store/device-record";
@@ -83,7 +85,7 @@ function createLiveSharing(app: App) {
 
   /** Sets the timer while something is shared, or a stop still has to reach the server. */
   async function planRestore({ owner, epoch }: offlineStore.OfflineIdentity): Promise<void> {
-    const isBusy = (await ledger.list(owner, epoch)).some((session) => isUnfinished(session, Date.now()));
+    const isBusy = (await ledger.list(owner, epoch)).some((session) => isUnfinished(session, serverNow()));
     clearTimeout(timer);
     if (isBusy) timer = setTimeout(restore, restoreMs);
   }
@@ -99,14 +101,22 @@ function createLiveSharing(app: App) {
     }
   }
 
-  async function start(id: string, address: ChatAddress, hours: number, isCurrent: () => boolean): Promise<void> {
+  /** Starts a sharing from its dialog. Whoever closes that before it is through doesn't want to be seen. */
+  async function start(id: string, address: ChatAddress, hours: number, { isCurrent, life }: Panel): Promise<void> {
     const { latitude: lat, longitude: lng, accuracy } = await findPlace();
-    if (!isCurrent()) return;
     const identity = await ensure();
+    if (!isCurrent()) return;
     const input = { id, ...address, hours, lat, lng, accuracy };
+    const stop = () => manager.stop(id, identity.owner, identity.epoch);
+    let isStarting = true;
+    // the server may show the place already, and its answer can take long
+    life.own(() => isStarting && stop().catch(unheard));
     try {
       await manager.start(input, identity.owner, identity.epoch);
     } finally {
+      isStarting = false;
+      // the first wish to stop may have come before there was anything to stop
+      if (life.ended) await stop().catch(unheard);
       await planRestore(identity);
     }
   }
@@ -133,7 +143,7 @@ function createLiveSharing(app: App) {
       await planRestore(identity);
       const session = (await ledger.list(owner, epoch)).find(({ id }) => id === sharing.id);
       if (failure && !(session && isStopAsked(session))) throw failure.error;
-      return showSharing(sharing, session, Date.now());
+      return showSharing(sharing, session, serverNow());
     },
 
     async openDialog(): Promise<void> {
@@ -143,11 +153,12 @@ function createLiveSharing(app: App) {
       if (!owner || !row) return;
       if (!seemsOnline()) return app.notice("Для начала передачи подключитесь к интернету");
       const address: ChatAddress = { scope: row.scope, target: row.id };
-      const { root, isCurrent, close } = openChatPanel(app, {
+      const panel = openChatPanel(app, {
         title: "Делиться геопозицией",
         owner,
         chat: row.id,
       });
+      const { root, isCurrent, close } = panel;
       let id = uuid();
       root.append(
         liveLocationCreateForm({
@@ -156,7 +167,7 @@ function createLiveSharing(app: App) {
           async start(hours) {
             if (await isUsedUp(id)) id = uuid();
             try {
-              await start(id, address, hours, isCurrent);
+              await start(id, address, hours, panel);
             } catch (error) {
               if (sendingFailure(error) === "taken") id = uuid();
               throw error;

@@ -1,6 +1,7 @@
 import { dateWithYear } from "../kit/formats";
 import { elementOf, fill, html } from "../kit/html";
 import { isRecord, messageOf, textOf } from "../kit/records";
+import { serverNow } from "../kit/server-time";
 import type { GroupTopic, TopicsPage } from "./topic-records";
 
 /** Lets the owner decide who may read a topic, and until when. */
@@ -82,7 +83,7 @@ function content({ restricted, members, grants }: Settings, chosen: string | und
 export function mountTopicAccessControls(
   { group, owner, api, isCurrent }: Pick<TopicsPage, "group" | "owner" | "api" | "isCurrent">,
   topic: Pick<GroupTopic, "id">,
-  now: () => number = Date.now,
+  now: () => number = serverNow,
 ): HTMLDetailsElement {
   const address = { group: group.id, topic: topic.id };
   const section = elementOf(

@@ -7,6 +7,7 @@ import { unheard } from "../kit/faults";
 import { elementOf, fill } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { messageOf, statusOf } from "../kit/records";
+import { serverNow } from "../kit/server-time";
 import { offerMediaPermissions } from "../media/permission-offer";
 import type { InboxRow } from "../model/chat-records";
 import { createGroupInvitations } from "./group-invitations";
@@ -42,7 +43,7 @@ const redrawMs = 30_000;
 
 /** The screen "chats": the list, which a poll keeps fresh, and beside it the open conversation. One for the page. */
 export function createChatList(options: ChatListOptions) {
-  const { app, main, openChat, refreshMessages, hasScreen, getMissedCalls, withCalls, now = Date.now } = options;
+  const { app, main, openChat, refreshMessages, hasScreen, getMissedCalls, withCalls, now = serverNow } = options;
   const { state } = app;
   const updateUnreadBadge = options.updateUnreadBadge ?? createUnreadBadge({ getOwner: app.getOwner, getMissedCalls });
   const rows = createInboxRows(app);

@@ -3,6 +3,7 @@ import { createReadHistories, type ReadHistories, type SearchedMessage } from ".
 import { orElse } from "../kit/faults";
 import { historiesAtOnce, historyPages } from "../kit/history-pages";
 import { statusOf } from "../kit/records";
+import { serverNow } from "../kit/server-time";
 import { sideBySide } from "../kit/side-by-side";
 import { unnamedAttachment } from "../model/attachment-names";
 import { type ChatMessage, type InboxRow, isThreadPage, type ThreadPage } from "../model/chat-records";
@@ -84,7 +85,7 @@ export async function searchInboxHistory({
   }
 
   function searchMessages(chat: InboxRow, messages: readonly SearchedMessage[]): void {
-    const now = Date.now();
+    const now = serverNow();
     for (const { id, body, created, expires, hasFile } of messages) {
       if (expires !== null && expires <= now) continue;
       if (!body.toLowerCase().includes(wanted) && !(isDate && inboxDateSearch(created).includes(wanted))) continue;

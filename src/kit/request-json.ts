@@ -3,6 +3,7 @@ import { demoOfflineRequest } from "./demo-offline-request";
 import { reportFault } from "./faults";
 import { measureDemoRead } from "./read-timing";
 import { messageOf, statusOf } from "./records";
+import { serverTime } from "./server-time";
 
 /** The reply to a JSON request. */
 export interface JsonReply {
@@ -50,7 +51,10 @@ export async function requestJson(
   };
   const exchange = async (deadline: AbortSignal): Promise<JsonReply> => {
     const signal = options.signal ? AbortSignal.any([options.signal, deadline]) : deadline;
+    const askedAt = Date.now();
     const response = await fetcher(url, { ...options, signal });
+    // a file of the app may come from a cache, with the time of its download
+    if (/^\/(api|auth)\//.test(url)) serverTime.follow(response, askedAt);
     // 304 Not Modified has no body
     if (response.status === 304) return { response, data: undefined };
     try {

@@ -7,6 +7,7 @@ import { awaitPhotos } from "../kit/late-photos";
 import type { Lifetime } from "../kit/lifetime";
 import { money } from "../kit/money";
 import { messageOf } from "../kit/records";
+import { serverNow } from "../kit/server-time";
 import { type Listing, readListings } from "../model/listing";
 import { coverOf, photoAddress } from "./listing-card";
 
@@ -124,7 +125,7 @@ export function mountBeautyMarket({
   });
 
   function renderBanner(): void {
-    const now = Date.now();
+    const now = serverNow();
     featured = featured.filter(({ feature_expires = 0 }) => feature_expires > now);
     index = featured.length > 0 ? index % featured.length : 0;
     const row = featured[index];

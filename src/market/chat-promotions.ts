@@ -1,6 +1,7 @@
 import { reportFault } from "../kit/faults";
 import { elementOf, html } from "../kit/html";
 import { recordsOf, textOf } from "../kit/records";
+import { serverNow } from "../kit/server-time";
 import type { Listing } from "../model/listing";
 
 /** The card above the chats: it shows the newest offers one after the other. */
@@ -38,7 +39,7 @@ export const promotionOf = (listing: Listing) => ({
 });
 
 /** The rows that may be shown at this moment, each once, the newest first. */
-export function chatPromotionRows(rows: unknown, now = Date.now()): readonly ChatPromotionRow[] {
+export function chatPromotionRows(rows: unknown, now = serverNow()): readonly ChatPromotionRow[] {
   const found = new Map<string, ChatPromotionRow>();
   for (const { id, source, status, title, created, expires } of recordsOf(rows)) {
     const from = sources.find((name) => name === source);
@@ -81,7 +82,7 @@ export function mountChatPromotions({
   document = element.ownerDocument,
   repeat = setInterval,
   cancel = clearInterval,
-  clock = Date.now,
+  clock = serverNow,
 }: ChatPromotionsOptions) {
   let shown = chatPromotionRows(rows, clock());
   let position = 0;

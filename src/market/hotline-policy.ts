@@ -1,4 +1,5 @@
 import { recordsOf } from "../kit/records";
+import { serverNow } from "../kit/server-time";
 
 /**
  * The hot line shows an advertisement for a day: ten seconds in every five minutes are its own. The server knows who has
@@ -31,7 +32,7 @@ const { durationMs, cycleMs, slotMs, capacity } = hotlinePolicy;
 export const isTime = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0;
 
 /** The advertisement of this moment. Two for the same slot are a mistake: neither is shown. */
-export function hotlinePlacementAt(placements: unknown, now = Date.now()): HotlinePlacement | null {
+export function hotlinePlacementAt(placements: unknown, now = serverNow()): HotlinePlacement | null {
   if (!isTime(now)) return null;
   const slot = Math.floor((now % cycleMs) / slotMs);
   const found = recordsOf(placements).filter(

@@ -5,6 +5,7 @@ import { elementOf, html } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { priceOf } from "../kit/money";
 import { messageOf, recordsOf } from "../kit/records";
+import { serverNow } from "../kit/server-time";
 import { hotlinePlacementAt, hotlinePolicy, isTime } from "./hotline-policy";
 
 /** The hot line on the screen: the advertisement of the moment, or the offer to place one. */
@@ -34,7 +35,7 @@ export function mountHotline({
   placements = [],
   open,
   offer,
-  clock = Date.now,
+  clock = serverNow,
   document = root.ownerDocument,
 }: HotlineOptions): HotlineBanner {
   const life = createLifetime();

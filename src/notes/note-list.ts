@@ -2,6 +2,7 @@ import { mountNearCards } from "../forms/near-cards";
 import { fill, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import type { Lifetime } from "../kit/lifetime";
+import { serverNow } from "../kit/server-time";
 import { offerUnseenPhoto } from "../media/message-media";
 import type { NoteOperation } from "./note-operation";
 import type { Note } from "./note-records";
@@ -48,7 +49,7 @@ export function mountNoteList({ root, scroller, life }: NoteListOptions) {
     attribute: "data-note",
     blockName: "note-block",
     key: ({ id }) => id,
-    card: (note) => noteCard(note, shown?.view ?? "active", Date.now()),
+    card: (note) => noteCard(note, shown?.view ?? "active", serverNow()),
   });
   life.listen(root, "error", offerUnseenPhoto, { capture: true });
   life.listen(search, "input", () => drawNotes({ isOther: true }));
@@ -80,7 +81,7 @@ export function mountNoteList({ root, scroller, life }: NoteListOptions) {
   /** Draws the notes again when the next date is reached: its mark changes. */
   function waitForDates(): void {
     clearTimeout(timer);
-    const now = Date.now();
+    const now = serverNow();
     const next = Math.min(
       ...notes.map(({ due_at: due }) => (due !== null && due > now ? due : Number.POSITIVE_INFINITY)),
     );

@@ -5,6 +5,7 @@ import { createLifetime } from "../kit/lifetime";
 import { askDevice } from "../kit/native-device";
 import { isRecord } from "../kit/records";
 import type { Fetcher } from "../kit/request-json";
+import { serverNow } from "../kit/server-time";
 import { googleIsMissing, googleIsUpdating, readDisplayStatus } from "./call-display-status";
 import { nativePushTokenError } from "./native-push-token-error";
 import { askServer } from "./server-word";
@@ -167,7 +168,7 @@ export async function connectNativePush({
   if (device?.bindPushRefresh) {
     const { refreshGrant: grant, refreshExpires: expires } = subscription;
     const isGrant = typeof grant === "string" && /^[0-9a-f]{64}$/.test(grant);
-    const isAhead = typeof expires === "number" && Number.isSafeInteger(expires) && expires > Date.now();
+    const isAhead = typeof expires === "number" && Number.isSafeInteger(expires) && expires > serverNow();
     insist(isGrant && isAhead, "Сервер не выдал право фонового обновления");
     insist(
       device.bindPushRefresh(owner, grant, expires, token) === true,

@@ -1,5 +1,6 @@
 import { isRecord, recordsOf } from "../kit/records";
 import type { Fetcher } from "../kit/request-json";
+import { serverNow } from "../kit/server-time";
 import { isCurrentIdentity } from "../store/device-record";
 import type { OfflineIdentity } from "../store/offline-store";
 import * as offlineStore from "../store/offline-store";
@@ -56,7 +57,7 @@ class RunEnded extends Error {
 }
 
 const isShortId = (id: unknown): id is string => typeof id === "string" && id.length >= 1 && id.length <= 200;
-const isRunOut = (expires: unknown) => typeof expires === "number" && expires <= Date.now();
+const isRunOut = (expires: unknown) => typeof expires === "number" && expires <= serverNow();
 
 /** When the first message of a page, or of a quote in it, disappears; null when none will. */
 function endOf(page: unknown): number | null {

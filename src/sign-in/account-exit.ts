@@ -2,6 +2,7 @@ import { withDeadline } from "../kit/deadline";
 import { orElse, unheard } from "../kit/faults";
 import { counted, date } from "../kit/formats";
 import { statusOf } from "../kit/records";
+import { serverNow } from "../kit/server-time";
 import { forgetNotifications } from "../push/forget-notifications";
 import { forgetTones } from "../sounds/section-sound-places";
 import { isUnfinished, liveSessionsPath, readLiveSessions } from "../store/live-sessions";
@@ -65,7 +66,7 @@ export function createAccountExit({
    */
   async function readLastPlace(owner: string): Promise<string> {
     const record = await store.loadSnapshot(owner, liveSessionsPath);
-    const running = readLiveSessions(record?.value).filter((session) => isUnfinished(session, Date.now()));
+    const running = readLiveSessions(record?.value).filter((session) => isUnfinished(session, serverNow()));
     if (running.length === 0) return "";
     const isReached = await loadSavedAccounts(call).then(
       () => true,

@@ -1,3 +1,4 @@
+import { serverNow } from "../kit/server-time";
 import type { InboxRow } from "../model/chat-records";
 import { type SoundSection, soundSectionOf } from "./sound-sections";
 
@@ -10,7 +11,7 @@ const keyOf = ({ scope = "chat", id }: SoundRow) => `${scope}:${id}`;
 export function changedMessageSoundSections(
   before: readonly SoundRow[],
   after: readonly SoundRow[],
-  now = Date.now(),
+  now = serverNow(),
 ): SoundSection[] {
   const known = new Map(before.map((row) => [keyOf(row), row.unread]));
   const isNews = (row: SoundRow) => {

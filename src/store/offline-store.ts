@@ -157,6 +157,7 @@ export const {
   saveSnapshot,
   saveBlobSnapshot,
   updateSnapshot,
+  trimSnapshot,
   removeSnapshot,
   loadSnapshotPair,
   updateSnapshotPair,

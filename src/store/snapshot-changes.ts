@@ -58,7 +58,12 @@ export function createSnapshotChanges({ records, queue, turns, offlineEpoch }: S
     owner: string,
     path: string,
     change: SnapshotChange,
-    { epoch, guards, durability }: { epoch: number; guards?: readonly SnapshotGuard[]; durability?: Durability },
+    {
+      epoch,
+      guards,
+      durability,
+      keepsAge = false,
+    }: { epoch: number; guards?: readonly SnapshotGuard[]; durability?: Durability; keepsAge?: boolean },
   ): Promise<unknown> {
     const reading = await records.load(owner, [path]);
     if (reading.epoch !== epoch) return null;
@@ -69,6 +74,7 @@ export function createSnapshotChanges({ records, queue, turns, offlineEpoch }: S
     const key = await records.keyFor(owner, epoch);
     if (!key) return null;
     const record = await sealOffline(key, owner, path, value);
+    if (keepsAge && before) record.saved = before.saved;
     if (guards) checkGuards(guards, path);
     const seen = { path, etag: before?.etag ?? null };
     const isWritten = await records.commit(owner, epoch, [{ path, record }], [seen, ...(guards ?? [])], durability);
@@ -86,6 +92,10 @@ export function createSnapshotChanges({ records, queue, turns, offlineEpoch }: S
       const at = epoch ?? (await offlineEpoch());
       return inTurn(() => insist(() => changeOne(owner, path, change, { epoch: at, durability })));
     },
+
+    /** Takes something out of a copy of the server's answer. The copy stays as old as it was. */
+    trimSnapshot: async (owner: string, path: string, change: SnapshotChange, epoch: number): Promise<unknown> =>
+      inTurn(() => insist(() => changeOne(owner, path, change, { epoch, keepsAge: true }))),
 
     /** Reads both values in one transaction. A missing one is null. */
     async loadSnapshotPair(owner: string, pair: SnapshotPair): Promise<PairValues | null> {

@@ -1,3 +1,4 @@
+import { serverNow } from "../kit/server-time";
 import { textDigest } from "../kit/text-digest";
 import type { MessageQueue } from "../outbox/message-queue";
 import { accountChanged, type IdentityDevice, isCurrentIdentity } from "../store/device-record";
@@ -42,7 +43,7 @@ export function createStatusReplySender({
   resolveChat,
   store = offlineStore,
   isCurrent = () => true,
-  clock = Date.now,
+  clock = serverNow,
 }: StatusReplySenderOptions) {
   const running = new Map<string, Promise<StatusReplyReceipt>>();
 

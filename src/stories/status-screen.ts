@@ -1,6 +1,7 @@
 import type { App } from "../app/app";
 import { unheard } from "../kit/faults";
 import type { Lifetime } from "../kit/lifetime";
+import { serverNow } from "../kit/server-time";
 import type { FeedPost } from "./feed-post";
 import { bindStatusPreview } from "./status-preview";
 import { createStatusReplies, removeOldReplies } from "./status-replies";
@@ -41,11 +42,11 @@ export function openStatusScreen({ app, owner, root, list, scrollers, life, isCu
   function awaitEnd(): void {
     clearTimeout(timer);
     const first = Math.min(...running.map(({ expires }) => Number(expires)));
-    if (Number.isFinite(first)) timer = window.setTimeout(end, first - Date.now());
+    if (Number.isFinite(first)) timer = window.setTimeout(end, first - serverNow());
   }
 
   function end(): void {
-    onEnded(new Set(running.filter(({ expires }) => Number(expires) <= Date.now()).map(({ id }) => id)));
+    onEnded(new Set(running.filter(({ expires }) => Number(expires) <= serverNow()).map(({ id }) => id)));
     showNew();
   }
   // a phone's timers stand still while it sleeps
@@ -56,7 +57,7 @@ export function openStatusScreen({ app, owner, root, list, scrollers, life, isCu
 
     show(posts: readonly FeedPost[]): void {
       cards.show(posts);
-      running = posts.filter(({ expires }) => Number(expires) > Date.now());
+      running = posts.filter(({ expires }) => Number(expires) > serverNow());
       awaitEnd();
     },
 

@@ -1,5 +1,6 @@
 import { isId } from "../kit/ids";
 import { isRecord } from "../kit/records";
+import { serverNow } from "../kit/server-time";
 import { longestStatusLifeMs } from "../model/status-life";
 import { accountChanged, changeRecord, isCurrentIdentity } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
@@ -41,7 +42,7 @@ const readRecord =
   };
 
 /** Remembers which statuses the account has watched, on this device alone. The server never learns it. */
-export function createStatusSeenStore({ owner, store = offlineStore, clock = Date.now }: StatusSeenOptions) {
+export function createStatusSeenStore({ owner, store = offlineStore, clock = serverNow }: StatusSeenOptions) {
   let epoch: number | undefined;
 
   /** The store belongs to the sign-in under which it was first used. */

@@ -1,6 +1,7 @@
 import { openDialog } from "../kit/dialogs";
 import { elementOf, fill, html, type Markup } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
+import { serverNow } from "../kit/server-time";
 import { type FeedPost, isVideo, mediaAddress } from "./feed-post";
 import { type AuthorStatuses, lineOf } from "./status-entries";
 import { playStatus } from "./status-playback";
@@ -68,7 +69,7 @@ export function openStatusViewer(first: FeedPost, options: StatusViewerOptions):
   function beside(step: number): FeedPost | undefined {
     const at = all.indexOf(shown);
     const others = step > 0 ? all.slice(at + 1) : all.slice(0, at).reverse();
-    return others.find(({ expires }) => !expires || expires > Date.now());
+    return others.find(({ expires }) => !expires || expires > serverNow());
   }
 
   function move(step: number): void {

@@ -3,6 +3,7 @@ import { isId } from "../kit/ids";
 import { isRecord, messageOf } from "../kit/records";
 import { ApiError } from "../kit/request-json";
 import { sameData } from "../kit/same-data";
+import { serverNow } from "../kit/server-time";
 import { bytesDigest } from "../kit/text-digest";
 import { sendWithFile } from "../outbox/lost-file";
 import { changeEach } from "../outbox/stored-list";
@@ -228,7 +229,7 @@ export function createStoryPublication(options: StoryPublicationOptions) {
     },
 
     /** Removes expired statuses, and the drafts and files that a page has left which was closed too early. */
-    async cleanupExpired(owner: string, now = Date.now()): Promise<number> {
+    async cleanupExpired(owner: string, now = serverNow()): Promise<number> {
       const { epoch } = await hold(owner);
       const entries = await list.read(owner);
       const published = new Set(entries.filter(({ status }) => status === "published").map(({ id }) => id));

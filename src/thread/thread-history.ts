@@ -1,3 +1,4 @@
+import { serverNow } from "../kit/server-time";
 import type { ChatMessage } from "../model/chat-records";
 
 /** Joins plain pages: oldest message first, and each message once. */
@@ -15,7 +16,7 @@ export function compareMessage(a: Placed, b: Placed): number {
 export function mergeHistory<Message extends Placed>(
   older: readonly Message[],
   recent: readonly Message[],
-  now = Date.now(),
+  now = serverNow(),
 ): Message[] {
   const messages = new Map([...older, ...recent].map((message) => [message.id, message]));
   return [...messages.values()]

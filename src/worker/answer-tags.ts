@@ -25,6 +25,9 @@ export function createAnswerTags() {
   return {
     ofCopy,
 
+    /** To be called when something was taken out of saved copies. */
+    forgetAll: (): void => answers.clear(),
+
     /** Whether the device has seen the answer that the page has. */
     hasSeen: (read: SavedRead): boolean => answers.get(keyOf(read))?.tag === read.request.headers.get("if-none-match"),
 

@@ -1,4 +1,5 @@
 import { isRecord } from "../kit/records";
+import { serverNow } from "../kit/server-time";
 import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
 
 /**
@@ -34,7 +35,7 @@ export async function hasFileEnded(
   store: Pick<OfflineStore, "loadSnapshot">,
   owner: string,
   key: string,
-  now = Date.now(),
+  now = serverNow(),
 ): Promise<boolean> {
   const end = readEnds((await store.loadSnapshot(owner, path))?.value).get(key);
   return end !== undefined && end <= now;
@@ -46,7 +47,7 @@ export async function removeEndedFiles(
     "loadSnapshot" | "updateSnapshot" | "inspectDownloadedChatFiles" | "removeDownloadedChatFiles"
   >,
   { owner, epoch }: OfflineIdentity,
-  now = Date.now(),
+  now = serverNow(),
 ): Promise<void> {
   const ends = readEnds((await store.loadSnapshot(owner, path))?.value);
   const ended = [...ends].filter(([, end]) => end <= now).map(([key]) => key);

@@ -38,6 +38,12 @@ export const isPast = (time: unknown, now: number): boolean => typeof time === "
 
 const ifAlive: ItemRule = (item, now) => (isRecord(item) && (item.deleted || isPast(item.expires, now)) ? null : item);
 
+/** A place that is no longer shared keeps its card, without the point. */
+const ifShared: ItemRule = (place, now) => {
+  if (!isRecord(place) || isPast(place.expires, now)) return null;
+  return isPast(place.endsAt, now) ? { ...place, active: false, lat: null, lng: null, accuracy: null } : place;
+};
+
 const ifPlanned: ItemRule = (entry, now) =>
   isRecord(entry) && entry.chat_event_id && isPast(entry.expires, now) ? null : entry;
 
@@ -60,7 +66,7 @@ export const keptReads: Record<string, KeptRead> = {
   "chat-polls": { item: ifAlive, isAlone: true, message: "id" },
   "chat-events": { item: ifAlive, isAlone: true, message: "id" },
   // the copy is shown without the places that this device has stopped sharing
-  "chat-live-locations": { isAlone: true },
+  "chat-live-locations": { item: ifShared, isAlone: true },
   // of no use without a network. But each upload begins with it, and only a read of this table can prove that the
   // server is back
   "upload-staging": {},

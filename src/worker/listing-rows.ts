@@ -1,4 +1,5 @@
 import { isRecord } from "../kit/records";
+import { serverNow } from "../kit/server-time";
 import type { Listing, ListingStatus } from "../model/listing";
 
 /** The rules for listings that the market's screens and the answers from saved copies share. */
@@ -21,7 +22,7 @@ export const beautyAudienceIds = [
 /** The service goes on calling a listing active when its term has ended. */
 export const listingStatus = (
   { status, published_until: until }: Pick<Listing, "status" | "published_until">,
-  now = Date.now(),
+  now = serverNow(),
 ): ListingStatus | "expired" => (status === "active" && until !== null && Number(until) <= now ? "expired" : status);
 
 export interface ListingViewer {

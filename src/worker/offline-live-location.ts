@@ -1,4 +1,5 @@
 import { isRecord } from "../kit/records";
+import { serverNow } from "../kit/server-time";
 import { isCurrentIdentity } from "../store/device-record";
 import { liveSessionsPath, readLiveSessions, showSharing } from "../store/live-sessions";
 import type { OfflineIdentity, RecordStore } from "../store/offline-store";
@@ -17,7 +18,7 @@ interface SavedSharings extends OfflineIdentity {
  */
 export async function offlineLiveLocations(
   store: RecordStore,
-  { owner, epoch, value, now = Date.now() }: SavedSharings,
+  { owner, epoch, value, now = serverNow() }: SavedSharings,
 ): Promise<{ value: unknown } | null> {
   const record = await store.loadSnapshot(owner, liveSessionsPath);
   const sessions = new Map(readLiveSessions(record?.value).map((session) => [session.id, session]));

@@ -1,4 +1,5 @@
 import { isRecord } from "../kit/records";
+import { serverNow } from "../kit/server-time";
 import { safeFileName } from "../store/attachment-file-name";
 import { isPast, keptReadAt } from "./kept-reads";
 import { blankQuote } from "./offline-message-marks";
@@ -39,15 +40,20 @@ export function offlineCacheKey(address: string | URL): string {
   return query ? `${pathname}?${query}` : pathname;
 }
 
-const jsonHeaders = { "content-type": "application/json;charset=utf-8", "cache-control": "no-store" };
+const jsonHeaders = () => ({
+  "content-type": "application/json;charset=utf-8",
+  "cache-control": "no-store",
+  // a page that starts without a network learns the server's time from the worker
+  date: new Date(serverNow()).toUTCString(),
+});
 
 export const offlineReply = (value: unknown, saved: number): Response =>
   new Response(JSON.stringify(value), {
-    headers: { ...jsonHeaders, "x-quilba-offline": "1", "x-quilba-saved-at": String(saved) },
+    headers: { ...jsonHeaders(), "x-quilba-offline": "1", "x-quilba-saved-at": String(saved) },
   });
 
 export const offlineError = (error: string): Response =>
-  new Response(JSON.stringify({ error }), { status: 503, headers: jsonHeaders });
+  new Response(JSON.stringify({ error }), { status: 503, headers: jsonHeaders() });
 
 const escapeSign = (sign: string) => `%${sign.charCodeAt(0).toString(16).toUpperCase()}`;
 
@@ -124,7 +130,7 @@ function withLivingQuote(message: unknown, now: number): unknown {
 }
 
 /** The saved value without the items and messages whose time has run out since. */
-export function offlineVisible(path: string, value: unknown, now = Date.now()): unknown {
+export function offlineVisible(path: string, value: unknown, now = serverNow()): unknown {
   const { item: rule, isAlone } = keptReadAt(path) ?? {};
   if (rule && Array.isArray(value)) return value.map((item) => rule(item, now)).filter((item) => item !== null);
   if (rule && isAlone) return rule(value, now);

@@ -309,7 +309,7 @@ test("a copy that was opened before the account changed is not handed out after 
       ...store,
       async loadSnapshot(owner, path) {
         const record = await loadSnapshot(owner, path);
-        await store.activateOfflineOwner("boris", undefined, true);
+        if (path === "/api/people") await store.activateOfflineOwner("boris", undefined, true);
         return record;
       },
     },

@@ -1,9 +1,11 @@
 import { orElse, reportFault, unheard } from "../kit/faults";
 import { isSavedCopy } from "../kit/fresh-read";
 import { isRecord } from "../kit/records";
+import { serverTime } from "../kit/server-time";
 import { isCurrentIdentity } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
 import { createAnswerTags } from "./answer-tags";
+import { createKeptTime, seenMs } from "./kept-time";
 import { type NetworkReadOptions, networkRead } from "./network-read";
 import { type NetworkStateDetail, offlineCacheKey, offlineError, offlineMediaPath } from "./offline-policy";
 import { createOfflineReadRetry } from "./offline-read-retry";
@@ -85,6 +87,7 @@ export function createOfflineHandlers({
   const retry = createOfflineReadRetry<"network" | "server">({ clock });
   const access = createSavedAccess(store);
   const tags = createAnswerTags();
+  const keepTime = createKeptTime(store);
   const writtenSince = createWrittenSince();
   let reachable = true;
   /**
@@ -120,7 +123,10 @@ export function createOfflineHandlers({
    */
   async function findAnswer(read: SavedRead): Promise<SavedAnswer | null> {
     const tag = tags.ofCopy(read);
+    await keepTime(read, seenMs.copies).catch(unheard);
     const answer = await findSavedAnswer(store, access, read);
+    // what the server would call unchanged is not on the device any more
+    if (answer?.isTrimmed) tags.forgetAll();
     // a newer copy may have come meanwhile
     if (answer?.isWhole && tag !== null && tag === tags.ofCopy(read)) answer.response.headers.set("etag", tag);
     return answer;
@@ -202,6 +208,7 @@ export function createOfflineHandlers({
     const captured = await access.capture(read);
     if (captured instanceof Response) return captured;
     const revision = networkRevision;
+    const askedAt = Date.now();
     const isStale = async () =>
       !(await isCurrentIdentity(store, read).catch(orElse(true))) || revision !== networkRevision;
     let response: Response;
@@ -232,6 +239,10 @@ export function createOfflineHandlers({
       return answerSaved(read, "server");
     }
     noteOutcome(true);
+    if (!isMedia) {
+      serverTime.follow(response, askedAt);
+      await keepTime(read, seenMs.answers).catch(unheard);
+    }
     if (isForced) retry.clearAll();
     else retry.clear(retryKey);
     notify(false);
@@ -332,9 +343,11 @@ export function createOfflineHandlers({
       }
       const identity = await store.offlineIdentity().catch(orElse(null));
       const revision = networkRevision;
+      const askedAt = Date.now();
       let response: Response;
       try {
         response = await fetcher(request);
+        serverTime.follow(response, askedAt);
       } catch (error) {
         // a request that the page itself has aborted says nothing about the network
         if (request.signal.aborted) throw error;

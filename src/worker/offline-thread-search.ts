@@ -1,3 +1,4 @@
+import { serverNow } from "../kit/server-time";
 import { type HistoryStore, readSavedHistory, type SavedMessage } from "./saved-history";
 
 export interface ThreadSearchOptions {
@@ -33,7 +34,7 @@ export async function searchOfflineThread({
   epoch,
   url,
   maxPages,
-  now = Date.now(),
+  now = serverNow(),
 }: ThreadSearchOptions): Promise<ThreadSearchResult | null> {
   const fields = url.searchParams;
   const scope = fields.get("scope");

@@ -1,8 +1,8 @@
-import { orElse, reportFault } from "../kit/faults";
+import { orElse, reportFault, unheard } from "../kit/faults";
 import { isRecord, textOf } from "../kit/records";
 import { sameData } from "../kit/same-data";
 import { isCurrentIdentity } from "../store/device-record";
-import type { OfflineIdentity, RecordStore } from "../store/offline-store";
+import type { OfflineIdentity, OfflineStore, RecordStore } from "../store/offline-store";
 import { keptReadAt } from "./kept-reads";
 import { visibleListingRows } from "./listing-rows";
 import { searchOfflineListings } from "./offline-listings";
@@ -23,10 +23,13 @@ export interface SavedAnswer {
   saved?: number;
   /** Set when the copy is exactly what the server has answered to this read. */
   isWhole?: boolean;
+  /** Set when saved copies lose something that has ended. */
+  isTrimmed?: boolean;
 }
 
 export type AnswerStore = HistoryStore &
-  RecordStore & {
+  RecordStore &
+  Pick<OfflineStore, "trimSnapshot"> & {
     /** Answers a read of a large file, which the device keeps in parts; null for any other file. */
     answerLargeFile?: (identity: OfflineIdentity, read: LargeFileRead) => Promise<Response | null>;
   };
@@ -73,6 +76,25 @@ async function cardRefusal(access: SavedAccess, read: SavedRead, value: unknown)
   return access.refusal({ ...read, url: new URL(`/api/thread?${conversation}`, read.url) });
 }
 
+/**
+ * Takes out of the saved copies what has ended, so that no clock brings it back. A message can stand in several copies:
+ * in a page of its conversation, and in windows around others.
+ */
+async function dropEnded(store: AnswerStore, { owner, epoch, url, key }: SavedRead & { owner: string }): Promise<void> {
+  const { pathname, searchParams: fields } = url;
+  const isBeside = (path: string) => {
+    const its = new URL(path, url).searchParams;
+    return ["scope", "target"].every((name) => its.get(name) === fields.get(name));
+  };
+  const drop = (value: unknown) => {
+    const left = offlineVisible(pathname, value);
+    return value === null || sameData(left, value) ? undefined : left;
+  };
+  const isThread = pathname === "/api/thread";
+  const paths = isThread ? (await store.listSnapshots(owner, `${pathname}?`)).filter(isBeside) : [key];
+  for (const path of paths) await store.trimSnapshot(owner, path, drop, epoch);
+}
+
 async function showCopy(
   store: AnswerStore,
   access: SavedAccess,
@@ -101,7 +123,10 @@ async function showCopy(
   const view = await viewSaved(store, { ...read, owner }, value);
   if ("refusal" in view) return refusal(view.refusal);
   const shown = offlineVisible(url.pathname, view.value);
-  return { response: offlineReply(shown, saved), saved, isWhole: copy === own && sameData(shown, value) };
+  const isTrimmed = !sameData(shown, view.value);
+  // nobody waits for that: the answer is without it already
+  if (isTrimmed) dropEnded(store, { ...read, owner }).catch(unheard);
+  return { response: offlineReply(shown, saved), saved, isTrimmed, isWhole: copy === own && sameData(shown, value) };
 }
 
 /** The device's own answer to a read; null when it has none. */

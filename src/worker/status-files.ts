@@ -1,5 +1,6 @@
 import { isRecord, recordsOf } from "../kit/records";
 import { sameData } from "../kit/same-data";
+import { serverNow } from "../kit/server-time";
 import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
 import { isPast } from "./kept-reads";
 
@@ -56,7 +57,7 @@ async function removeEnded(
 export const removeEndedStatuses = (
   store: StatusFileStore,
   identity: OfflineIdentity,
-  now = Date.now(),
+  now = serverNow(),
 ): Promise<void> => removeEnded(store, identity, null, now);
 
 /** Deletes copies after the server has listed the statuses that the user may see. */
@@ -64,7 +65,7 @@ export async function followStatuses(
   store: StatusFileStore,
   identity: OfflineIdentity,
   statuses: unknown,
-  now = Date.now(),
+  now = serverNow(),
 ): Promise<void> {
   const ends = recordsOf(statuses).flatMap(({ media, expires }) =>
     typeof media === "string" && typeof expires === "number" ? [[media, expires] as const] : [],
@@ -73,7 +74,12 @@ export async function followStatuses(
 }
 
 /** Whether a copy belongs to a status that may no longer be seen. */
-export async function hasStatusEnded(store: ReadStore, owner: string, key: string, now = Date.now()): Promise<boolean> {
+export async function hasStatusEnded(
+  store: ReadStore,
+  owner: string,
+  key: string,
+  now = serverNow(),
+): Promise<boolean> {
   const ends = readEnds((await store.loadSnapshot(owner, path))?.value);
   const file = Object.keys(ends).find((one) => keyOf(one) === key);
   if (file === undefined || !isPast(ends[file], now)) return false;
