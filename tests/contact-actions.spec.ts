@@ -125,6 +125,15 @@ testOnBadLine("an entry is passed on into a conversation, once", async ({ anna, 
   await boris.locator("[data-chat]", { hasText: "Анна" }).click();
   await expect(boris.locator("#messages [data-message-id]")).toHaveCount(1);
   await expect(boris.locator("#messages")).toContainText("+79160001422");
+
+  // whoever has closed the dialog learns the same
+  await choose(anna, "Боря с работы", "Поделиться");
+  await dialog.getByLabel("Куда отправить").selectOption("Борис · личная переписка");
+  line.delayMs = 1500;
+  line.next("POST /api/address-book/share", "broken answer");
+  await dialog.getByRole("button", { name: "Отправить контакт" }).click();
+  await dialog.getByRole("button", { name: "Закрыть" }).click();
+  await expect(status(anna)).toContainText("Нет подтверждения, что контакт «Боря с работы» отправлен.");
 });
 
 writers(

@@ -50,6 +50,8 @@ interface WindowEventMap {
   "quilba-video-recovery-updated": CustomEvent<{ owner: string; scope: string; target: string }>;
   /** The calendar, the event cards of chats and the rentals: an event or a reminder of this account has changed. */
   "quilba-calendar-changed": Event;
+  /** The publisher of a channel: a publication has stopped halfway, or has come to its end. */
+  "quilba-publication-changed": Event;
   /** The queue of the notes: a note was added or sent. Lists then read the queue and the server again. */
   "quilba-notes-changed": Event;
   /** The calls: one begins, and all other sounds and recordings must stop. */

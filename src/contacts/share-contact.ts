@@ -1,3 +1,4 @@
+import { tellWhenLeft } from "../forms/left-form";
 import { openDialog } from "../kit/dialogs";
 import { fill, html } from "../kit/html";
 import { uuid } from "../kit/ids";
@@ -52,8 +53,10 @@ export function shareContact({ api, tell }: Pick<ContactsPage, "api" | "tell">, 
 
   async function sendContact(): Promise<void> {
     const place = JSON.parse(target.value) as { scope: string; target: string };
-    await api("address-book/share", { contact: id, message_id: messageId, ...place });
-    if (!dialog.isConnected) return;
+    const send = () => api("address-book/share", { contact: id, message_id: messageId, ...place });
+    const isCurrent = () => dialog.isConnected;
+    await tellWhenLeft(send, { isCurrent, notice: tell, text: `Нет подтверждения, что контакт «${name}» отправлен.` });
+    if (!isCurrent()) return;
     dialog.close();
     tell("Контакт отправлен в выбранную переписку.");
   }

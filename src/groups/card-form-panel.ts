@@ -1,5 +1,6 @@
 import type { App } from "../app/app";
 import type { FormDraft } from "../forms/form-draft";
+import { tellWhenLeft } from "../forms/left-form";
 import { versionList } from "../forms/version-list";
 import { elementOf, html } from "../kit/html";
 import { messageOf } from "../kit/records";
@@ -10,7 +11,7 @@ export interface CardForm<Draft extends object> {
   title: string;
   /** The path below /api/. */
   path: string;
-  texts: { opening: string; notOpened: string; restored: string; versions: string };
+  texts: { opening: string; notOpened: string; restored: string; versions: string; unconfirmed: string };
   openDraft: (place: ChatAddress & { owner: string; isCurrent: () => boolean }) => Promise<FormDraft<Draft>>;
   /** The label by which the user recognises a saved version. */
   nameOf: (draft: Draft) => string;
@@ -76,7 +77,8 @@ export async function openCardForm<Draft extends object>(app: App, form: CardFor
           lock();
           const body = { ...card, ...address, action: "create" };
           await draft.takeOver(value);
-          await draft.submit(value, () => app.api(form.path, body, owner));
+          const place = { isCurrent, notice: app.notice, text: form.texts.unconfirmed };
+          await tellWhenLeft(() => draft.submit(value, () => app.api(form.path, body, owner)), place);
           if (!isCurrent()) return;
           panel.close();
           await app.press({ newestMessages: "" });

@@ -1,3 +1,4 @@
+import { tellWhenLeft } from "../forms/left-form";
 import { bindWritingLine } from "../forms/writing-line";
 import { orElse } from "../kit/faults";
 import { elementsOf, fill, html, type Markup } from "../kit/html";
@@ -100,12 +101,9 @@ ${draft.initial?.body}</textarea><button type="submit">${send}</button></form>`,
     // disabled buttons would lose the focus
     for (const button of [older, submit]) button.ariaDisabled = "true";
     try {
-      await work();
+      await (failed ? tellWhenLeft(work, { isCurrent: view.isCurrent, notice, text: failed }) : work());
     } catch (error) {
-      const text = failed + messageOf(error);
-      if (view.isCurrent()) view.say(text, true);
-      // the reader has gone on, and must learn that the comment was not sent
-      else if (failed) notice(text);
+      if (view.isCurrent()) view.say(`${failed} ${messageOf(error)}`.trim(), true);
     } finally {
       isBusy = false;
       for (const button of [older, submit]) button.ariaDisabled = null;
@@ -141,7 +139,7 @@ ${draft.initial?.body}</textarea><button type="submit">${send}</button></form>`,
       if (!page || !view.isCurrent()) return;
       showNewest(page);
       list.firstElementChild?.scrollIntoView({ block: "center" });
-    }, "Нет подтверждения отправки. Проверьте сохранение черновика. ");
+    }, "Нет подтверждения отправки. Проверьте сохранение черновика.");
   };
 }
 

@@ -1,21 +1,25 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { uuid } from "../kit/ids";
+import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { ApiError, writeUnconfirmed } from "../kit/request-json";
 import type { OfflineStore } from "../store/offline-store";
 import { useDevice } from "../store/store-testing";
 import { createChannelPublication } from "./channel-publication";
 import { mountChannelPublicationForm } from "./channel-publication-form";
-import type { PublicationMessage } from "./publication-entries";
+import { createUnfinishedPublications, type PublicationMessage } from "./publication-entries";
 
 /** The publisher on a device, before a server that takes every post unless `post` says otherwise. */
 
 const openDevice = useDevice();
 let store: OfflineStore;
 let root: HTMLElement;
+let life: Lifetime;
 const post = vi.fn();
+const notice = vi.fn();
 
 beforeEach(() => {
   store = openDevice();
+  notice.mockReset();
   post.mockReset().mockImplementation(async (_owner, _group, { id }: PublicationMessage) => ({ ok: true, id }));
 });
 afterEach(() => {
@@ -26,7 +30,8 @@ async function open(polls = [{ id: "poll1", question: "Кто едет?" }]): Pr
   root?.remove();
   root = document.createElement("section");
   document.body.append(root);
-  const panel = { root, owner: "anna", isCurrent: () => root.isConnected };
+  life = createLifetime();
+  const panel = { root, owner: "anna", life, isCurrent: () => root.isConnected };
   const publisher = createChannelPublication({
     store,
     post,
@@ -35,7 +40,7 @@ async function open(polls = [{ id: "poll1", question: "Кто едет?" }]): Pr
     upload: async () => uuid(),
     configure: async (_owner, group, post, actions) => ({ group, post, actions }),
   });
-  await mountChannelPublicationForm({ panel, group: "g1", publisher, polls, store });
+  await mountChannelPublicationForm({ panel, notice, group: "g1", publisher, polls, store });
 }
 
 const field = <Kind extends HTMLElement = HTMLInputElement>(selector: string) => root.querySelector(selector) as Kind;
@@ -66,6 +71,31 @@ async function publish(expected: string): Promise<void> {
 
 const files = () => store.listSnapshots("anna", "channel-publication-options/form-media/");
 const sentIds = () => post.mock.calls.map(([, , { id }]) => id as string);
+
+test("whoever closes the dialog too early learns that the publication isn't out, and finds the way back", async () => {
+  await open();
+  await type("Топим");
+  let answer = () => {};
+  const answered = new Promise<void>((resolve) => (answer = resolve));
+  post.mockImplementationOnce(async () => {
+    await answered;
+    throw new Error("Экран изменился");
+  });
+  submit().click();
+  await expect.poll(() => post.mock.calls.length).toBe(1);
+  const unfinished = createUnfinishedPublications(store);
+  const settled = new Promise((done) => window.addEventListener("quilba-publication-changed", done, { once: true }));
+  root.remove();
+  life.end();
+  expect(notice.mock.calls).toEqual([[expect.stringContaining("Публикация не завершена"), 15_000]]);
+  answer();
+  await settled;
+  expect([await unfinished.isIn("anna", "g1"), await unfinished.isIn("anna", "g2")]).toEqual([true, false]);
+
+  await open();
+  await publish("Публикация размещена");
+  expect(await unfinished.isIn("anna", "g1")).toBe(false);
+});
 
 test("the publisher opens as it was left, also with a poll that is over by now", async () => {
   await open();

@@ -2,6 +2,7 @@ import { NotSentError, sendingFailure } from "../forms/form-draft";
 import type { Panel } from "../forms/panel";
 import { showStatus } from "../forms/status-line";
 import { versionList } from "../forms/version-list";
+import { announce } from "../kit/announce";
 import { unheard } from "../kit/faults";
 import { fill } from "../kit/html";
 import { messageOf } from "../kit/records";
@@ -17,7 +18,8 @@ import { keyOf, type PublicationReceipt, publicationTrouble } from "./publicatio
 import { publicationFolder, removeLostFiles, whileNaming } from "./publication-files";
 
 export interface ChannelPublicationFormOptions {
-  panel: Pick<Panel, "root" | "owner" | "isCurrent">;
+  panel: Pick<Panel, "root" | "owner" | "isCurrent" | "life">;
+  notice: (text: string, visibleMs?: number) => void;
   group: string;
   publisher: ChannelPublicationQueue;
   /** The polls that can still be answered. */
@@ -35,7 +37,7 @@ export interface ChannelPublicationFormOptions {
 export async function mountChannelPublicationForm(
   options: ChannelPublicationFormOptions,
 ): Promise<{ flush: () => Promise<void> } | undefined> {
-  const { panel, group, publisher, polls = [], prepareFile, onPublished, store = offlineStore } = options;
+  const { panel, group, publisher, polls = [], prepareFile, onPublished, notice, store = offlineStore } = options;
   const { root, owner, isCurrent } = panel;
   if (!isCurrent()) return undefined;
   const draft = await openPublicationDraft({
@@ -50,6 +52,7 @@ export async function mountChannelPublicationForm(
   let current = draft.value ?? newPublicationDraft();
   let isBusy = false;
   let isPublished = false;
+  let isSending = false;
   const sweep = () => void removeLostFiles(store, owner).catch(unheard);
   sweep();
 
@@ -168,18 +171,25 @@ export async function mountChannelPublicationForm(
     return publisher.send(owner, group, id);
   }
 
+  // a publication stops at its next step when its dialog closes, and its author believes that it is out
+  panel.life.own(() => {
+    if (isSending) notice("Публикация не завершена: окно закрыто. Продолжить можно в канале.", 15_000);
+  });
+
   form.addEventListener("submit", async (event) => {
     event.preventDefault();
     if (isBusy || isPublished || !isCurrent()) return;
     const next = snapshot();
     const isRepeat = current.pending;
     isBusy = true;
+    isSending = true;
     paint();
     tellLine("state", "Сохраняем публикацию и выбранные кнопки…");
     try {
       const receipt = await draft.submit(next, (value) => publish(value, isRepeat));
       sweep();
-      if (!isCurrent()) return;
+      // the last step was on its way already
+      if (!isCurrent()) return notice(publicationTrouble(receipt) || "Публикация размещена");
       isPublished = true;
       tellLine("state", publicationTrouble(receipt) || "Публикация размещена");
       onPublished?.(receipt, next.id);
@@ -188,7 +198,9 @@ export async function mountChannelPublicationForm(
       if (isCurrent()) await tellTrouble(error, "Отправка приостановлена. ");
     } finally {
       isBusy = false;
+      isSending = false;
       paint();
+      announce(window, "quilba-publication-changed");
     }
   });
 

@@ -85,6 +85,7 @@ export async function openChannelPublisher({
     });
     const form = await mountChannelPublicationForm({
       panel,
+      notice: (text, visibleMs) => app.getOwner() === owner && app.notice(text, visibleMs),
       group,
       publisher,
       polls,

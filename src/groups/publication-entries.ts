@@ -97,8 +97,13 @@ export const openPublications = (store: ListStore) =>
 
 export const isUnfinished = (entry: ChannelPublicationEntry): entry is UnfinishedPublication => entry.stage !== "done";
 
-/** Counts the publications that signing out would lose. */
-export const createUnfinishedPublications = (store: ListStore = offlineStore) => ({
-  count: async (owner: string): Promise<number> =>
-    (await openPublications(store).read(owner)).filter(isUnfinished).length,
-});
+/** The publications that have stopped halfway. */
+export function createUnfinishedPublications(store: ListStore = offlineStore) {
+  const read = async (owner: string) => (await openPublications(store).read(owner)).filter(isUnfinished);
+  return {
+    /** How many signing out would lose. */
+    count: async (owner: string): Promise<number> => (await read(owner)).length,
+    isIn: async (owner: string, channel: string): Promise<boolean> =>
+      (await read(owner)).some(({ group }) => group === channel),
+  };
+}

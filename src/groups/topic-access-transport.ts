@@ -154,7 +154,8 @@ export function createTopicAccessTransport({
       if (isRefused && (await place.leases.revoke(owner, captured, held.epoch))) place.lose();
       throw error;
     });
-    await held.guard();
+    // what the server has answered to a write is done, whether or not its panel is still open
+    if (body === undefined) await held.guard();
     return { captured, reply };
   }
 

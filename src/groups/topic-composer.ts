@@ -1,3 +1,4 @@
+import { tellWhenLeft } from "../forms/left-form";
 import { versionList } from "../forms/version-list";
 import { bindWritingLine } from "../forms/writing-line";
 import { elementOf, html } from "../kit/html";
@@ -76,7 +77,8 @@ ${draft.value.body}</textarea><button type="submit"></button></form>`,
   form.onsubmit = async (event) => {
     event.preventDefault();
     if (!field.value.trim() || !page.isCurrent()) return;
-    const sending = page.send(() => draft.submit(field.value, send), place);
+    const text = "Нет подтверждения, что сообщение в теме отправлено. Оно сохранено: откройте тему ещё раз.";
+    const sending = page.send(() => tellWhenLeft(() => draft.submit(field.value, send), { ...page, text }), place);
     settle(true);
     await sending;
     settle();

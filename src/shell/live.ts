@@ -164,6 +164,10 @@ const conversation = createConversation({
   ...outbox.conversation,
   getLargeFiles: largeFiles.forOwner,
   getMissedCalls: () => missedCalls,
+  async hasUnfinishedPublication(owner, channel) {
+    const { createUnfinishedPublications } = await import("../groups/publication-entries");
+    return createUnfinishedPublications().isIn(owner, channel);
+  },
   async loadCards() {
     const [{ openChatCards }] = await Promise.all([import("../groups/chat-cards"), loadStyle("chat-cards")]);
     return openChatCards(app);

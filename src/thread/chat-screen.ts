@@ -39,6 +39,11 @@ export const chatScreen = (row: InboxRow, owner: string, text: string): Markup =
   <div id="messages" class="messages${row.format === "Канал" ? " posts" : ""}" role="log" aria-label="Сообщения"></div>
   <div id="legacyPendingNotice"></div>
   <div class="draft-versions-strip" hidden><button id="draftVersions" type="button" data-offline-local="true">Версии черновика</button></div>
+  ${
+    row.format === "Канал" &&
+    row.owner === owner &&
+    html`<div id="unfinishedPublication" hidden><span>Публикация не завершена</span><button type="button" data-channel-publisher="${row.id}">Продолжить</button></div>`
+  }
   <div id="attachmentPreview"></div><div id="replyComposer" role="status"></div>
   <form id="sendForm" class="message-form" data-draft data-owner="${owner}" data-scope="${row.scope}" data-target="${row.id}">
     <button id="chatEmoji" type="button" aria-label="Эмодзи и стикеры" aria-expanded="false">☺</button><button id="attachFile" type="button" data-attach aria-label="Прикрепить файл">📎</button><button id="cameraCapture" type="button" aria-label="Сфотографировать">📷</button>

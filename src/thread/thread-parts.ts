@@ -37,6 +37,7 @@ import { watchScrolling } from "./thread-scrolling";
 import { createThreadSearch } from "./thread-search";
 import { createThreadViewStore, type ThreadViewStore } from "./thread-view-store";
 import { createThreadWindow } from "./thread-window";
+import { type HasUnfinishedPublication, offerUnfinishedPublication } from "./unfinished-publication";
 import { createWaitingMessages, type WaitingMessagesOptions } from "./waiting-messages";
 
 export interface ThreadPartsOptions
@@ -50,6 +51,7 @@ export interface ThreadPartsOptions
   clearQueuedDrafts: (owner: string, address: ChatAddress) => Promise<void>;
   /** Loads the code for polls, events and live places, with the first conversation that has some. */
   loadCards: () => Promise<ThreadCards>;
+  hasUnfinishedPublication?: HasUnfinishedPublication;
   /** Back to the chat list. */
   leave: () => Promise<void>;
   outbox?: MessageOutbox;
@@ -233,6 +235,7 @@ export function createThreadParts(options: ThreadPartsOptions) {
       thread.part("loadOlder").onclick = () => history.loadOlder(thread);
       thread.part("loadNewer").onclick = () => threadWindow.move(thread, "after");
       thread.part("latestMessages").onclick = () => threadWindow.showNewest(thread);
+      offerUnfinishedPublication(thread, options.hasUnfinishedPublication ?? (async () => false));
       search.bind(thread);
       watchScrolling(thread, () => threadWindow.showButtons(thread));
       bindComposer(thread);

@@ -1,0 +1,90 @@
+import { randomUUID } from "node:crypto";
+import type { Page } from "@playwright/test";
+import { expect } from "./service";
+import { post, overBadLine as test } from "./two-people";
+
+/** Anna presses the button and closes the dialog. What doesn't get through is not gone without a word. */
+
+const toast = (page: Page) => page.locator("#notice");
+
+/** Presses a button whose request takes long, and closes the dialog before there is an answer. */
+async function pressAndLeave(page: Page, name: string): Promise<void> {
+  await page.locator("#modal").getByRole("button", { name, exact: true }).click();
+  await page.waitForTimeout(300);
+  await page.keyboard.press("Escape");
+  await expect(page.locator("#modal")).toBeHidden();
+}
+
+const found = (page: Page, format: string) =>
+  post(page, "groups", {
+    requestId: randomUUID(),
+    title: "Ладога",
+    topic: "Озеро",
+    format,
+    access: "open",
+    description: "Лодки",
+  });
+
+const cards = [
+  { name: "Опрос", path: "chat-polls", button: "Создать опрос", said: "Нет подтверждения, что опрос создан." },
+  { name: "Мероприятие", path: "chat-events", button: "Создать мероприятие", said: "что мероприятие создано." },
+];
+
+test("a poll and an event whose dialog was closed too early", async ({ anna, network }) => {
+  for (const { name, path, button, said } of cards) {
+    await anna.locator("#attachFile").click();
+    await anna.getByRole("button", { name }).click();
+    if (name === "Опрос") {
+      await anna.getByLabel("Вопрос опроса").fill("Где ночуем?");
+      await anna.getByLabel("Вариант ответа 1").fill("У мыса");
+      await anna.getByLabel("Вариант ответа 2").fill("На турбазе");
+    } else {
+      await anna.getByLabel("Название").fill("Сбор у вокзала");
+      await anna.getByLabel("Начало").fill("2090-05-01T07:20");
+      await anna.getByLabel("Окончание").fill("2090-05-01T07:40");
+    }
+    network.delayMs = 1500;
+    network.next(`POST /api/${path}`, "broken answer");
+    await pressAndLeave(anna, button);
+    await expect(toast(anna)).toContainText(said);
+    network.delayMs = 0;
+  }
+});
+
+test("a topic's message whose dialog was closed too early", async ({ anna, network }) => {
+  const { id: group } = await found(anna, "Чат");
+  await anna.getByRole("button", { name: "Чаты" }).first().click();
+  await anna.locator(`[data-chat="${group}"]`).click();
+  await anna.locator("#chatSettings").click();
+  await anna.getByRole("button", { name: "Темы и материалы" }).click();
+  await anna.getByLabel("Название темы").fill("Лодки");
+  await anna.getByRole("button", { name: "Создать тему" }).click();
+  await anna.locator(".topic", { hasText: "Лодки" }).getByRole("button").first().click();
+  await anna.getByLabel("Сообщение", { exact: true }).fill("Вёсла в сарае");
+  network.delayMs = 1500;
+  network.next("POST /api/group-topics/post", "broken answer");
+  await pressAndLeave(anna, "Отправить");
+  await expect(toast(anna)).toContainText("Нет подтверждения, что сообщение в теме отправлено.");
+});
+
+test("a publication whose dialog was closed too early is finished from its channel", async ({ anna, network }) => {
+  const { id: channel } = await found(anna, "Канал");
+  await anna.getByRole("button", { name: "Чаты" }).first().click();
+  await anna.locator(`[data-chat="${channel}"]`).click();
+  const strip = anna.locator("#unfinishedPublication");
+  await expect(strip).toBeHidden();
+  await anna.locator("#chatSettings").click();
+  await anna.getByRole("button", { name: "Новая публикация с кнопками" }).click();
+  await anna.getByLabel("Текст публикации").fill("Топим в субботу");
+  await anna.getByLabel("Комментарии").check();
+  network.delayMs = 1500;
+  await pressAndLeave(anna, "Опубликовать");
+  await expect(toast(anna)).toContainText("Публикация не завершена");
+  await expect(strip).toBeVisible();
+  network.delayMs = 0;
+  await anna.reload();
+  await strip.getByRole("button", { name: "Продолжить" }).click();
+  await anna.getByRole("button", { name: "Продолжить публикацию" }).click();
+  await expect(anna.locator(".bubble", { hasText: "Топим в субботу" })).toHaveCount(1);
+  await expect(strip).toBeHidden();
+});
