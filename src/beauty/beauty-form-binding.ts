@@ -1,5 +1,5 @@
 import { bindDraft } from "../forms/draft-binding";
-import { fieldsOf, fillFields, isBox, readFields } from "../forms/form-fields";
+import { fillFields, readFields, wordsOf } from "../forms/form-fields";
 import { needChoice } from "../forms/long-choices";
 import { type Chain, createChain } from "../kit/chain";
 import { ask } from "../kit/dialogs";
@@ -35,18 +35,6 @@ export interface BeautyFormBindingOptions {
   owner: string;
   drafts?: BeautyFormDrafts;
   device?: ClaimedDevice;
-}
-
-/** As it stands in the form, for somebody who has to choose. */
-function wordsOf(form: HTMLFormElement, { fields }: CrmDraftValue): string {
-  const lines = fieldsOf(form).flatMap((field) => {
-    const value = fields[field.name];
-    const label = field.closest("label")?.firstChild?.textContent?.trim();
-    if (!label || !value || isBox(field)) return [];
-    const option = field instanceof HTMLSelectElement && [...field.options].find((one) => one.value === value);
-    return [`${label}: ${option ? option.text : value}`];
-  });
-  return lines.join(" · ");
 }
 
 function bindForm(
@@ -165,7 +153,7 @@ function bindForm(
       draft.say(isKept ? kept : "");
     },
     title: "Отдельные копии черновиков",
-    describe: ({ value }) => ({ text: wordsOf(form, value) }),
+    describe: ({ value }) => ({ text: wordsOf(form, value.fields) }),
   });
 
   return {

@@ -6,6 +6,7 @@ import { sameData } from "../kit/same-data";
 import { type ClaimedDevice, claimDeviceOfForm } from "../store/device-claim";
 import { accountChanged } from "../store/device-record";
 import type { ListedDraft } from "../store/draft-list";
+import { followSaving } from "./kept-mark";
 import { openVersions, type ShownVersion } from "./version-list";
 
 /**
@@ -123,13 +124,14 @@ export function bindDraft<Value extends object, Draft extends ListedDraft>({
   async function flush(): Promise<KeptContent<Value>> {
     unsaved.delete(keep);
     const value = read();
-    return inTurn(async (at) => {
+    const saving = inTurn(async (at) => {
       // a content with a token may be on its way to the server under that token, also from another window
       if (!own || !sameData(own.value, value))
         own = { token: await drafts.save(value, own?.token ?? null, at), value, epoch: at };
       showKept();
       return own;
-    }).catch(tryAgain);
+    });
+    return followSaving(form, saving).catch(tryAgain);
   }
 
   /** Removes the draft of a content that has been sent or emptied, so that it is never offered again. */

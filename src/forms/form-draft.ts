@@ -217,6 +217,15 @@ export async function openFormDraft<Value extends object>({
     }
   }
 
+  /** What another window has written since stays. */
+  const forget = (): Promise<void> =>
+    queue(async () => {
+      for (const revision of [kept.revision, conflict?.revision])
+        if (revision) await drafts.sent(owner, scope, target, revision, epoch);
+      kept = { body: "", revision: "", value: null };
+      conflict = undefined;
+    });
+
   return {
     /** The kept content; null when there is none. */
     get value(): Value | null {
@@ -236,6 +245,7 @@ export async function openFormDraft<Value extends object>({
     restore,
 
     takeOver,
+    forget,
 
     /** For a text that was begun before the kept one was read: the kept one stays as a version. */
     displace(next: Value): Promise<void> {
@@ -265,11 +275,7 @@ export async function openFormDraft<Value extends object>({
       }
       await newest.catch(unheard);
       if (kept.value && kept.body !== JSON.stringify(sent)) onRenewed(await thaw(renew(kept.value)));
-      else
-        await queue(async () => {
-          await drafts.sent(owner, scope, target, kept.revision, epoch);
-          kept = { body: "", revision: "", value: null };
-        });
+      else await forget();
       return reply;
     },
   };

@@ -49,3 +49,17 @@ export function drawFields(form: HTMLFormElement, fields: FormFields): void {
     else field.defaultValue = String(value);
   }
 }
+
+/** What `fields` would show in the form, for somebody who has to tell one version from another. */
+export function wordsOf(form: HTMLFormElement, fields: FormFields): string {
+  const lines = fieldsOf(form).flatMap((field) => {
+    const value = fields[field.name];
+    const isShown = field.type !== "hidden" && (field.type !== "radio" || field.value === value);
+    if (!value || !isShown || isBox(field)) return [];
+    const label = field.closest("label")?.firstChild?.textContent?.trim();
+    const option = field instanceof HTMLSelectElement && [...field.options].find((one) => one.value === value);
+    const text = option ? option.text : String(value);
+    return [label ? `${label}: ${text}` : text];
+  });
+  return lines.join(" · ");
+}

@@ -2,6 +2,9 @@ import { orElse } from "../kit/faults";
 import { uuid } from "../kit/ids";
 import { DraftConflictError } from "../store/draft-store";
 import { type FormDraft, type FormDraftOptions, openFormDraft, sendingFailure } from "./form-draft";
+import { type FormFields, wordsOf } from "./form-fields";
+import { followSaving } from "./kept-mark";
+import { offerVersions, placeIn, type VersionsOffer } from "./kept-versions";
 
 export interface KeptFieldsOptions<Values extends object> extends FormDraftOptions<Values> {
   /** The content of the form now. */
@@ -9,6 +12,8 @@ export interface KeptFieldsOptions<Values extends object> extends FormDraftOptio
   fillForm: (form: HTMLFormElement, values: Values) => void;
   /** The newest change is safe on the device, or `failure` says why not. */
   onSaved?: (failure?: unknown) => void;
+  /** How the form offers what other windows have left of it. */
+  offer?: VersionsOffer<Values>;
 }
 
 /**
@@ -17,20 +22,23 @@ export interface KeptFieldsOptions<Values extends object> extends FormDraftOptio
  */
 export async function keepFields<Values extends object>(
   form: HTMLFormElement,
-  { valuesOf, fillForm, onSaved, isCurrent = () => form.isConnected, ...options }: KeptFieldsOptions<Values>,
+  { valuesOf, fillForm, onSaved, offer, isCurrent = () => form.isConnected, ...options }: KeptFieldsOptions<Values>,
 ) {
   const drawn = JSON.stringify(valuesOf(form));
   let draft: FormDraft<Values> | undefined;
   let edits = 0;
+  let showOffer: (() => void) | undefined;
 
   async function save(way: "save" | "displace" = "save"): Promise<void> {
     if (!draft) return;
     const edit = edits;
-    const failure = await draft[way](valuesOf(form)).then(
+    const failure = await followSaving<unknown>(form, draft[way](valuesOf(form))).then(
       () => undefined,
       (error: unknown) => error,
     );
-    if (edit === edits && isCurrent()) onSaved?.(failure);
+    if (edit !== edits || !isCurrent()) return;
+    if (failure instanceof DraftConflictError && !form.hidden) showOffer?.();
+    onSaved?.(failure);
   }
 
   function edited(): void {
@@ -41,37 +49,44 @@ export async function keepFields<Values extends object>(
   // the event of a reset comes before the fields are emptied
   form.addEventListener("reset", () => queueMicrotask(edited));
 
-  draft = await openFormDraft<Values>({ ...options, isCurrent });
+  // what was typed before the form closed is kept, also when the device opens only after that
+  draft = await followSaving(form, openFormDraft<Values>({ ...options, isCurrent: () => edits > 0 || isCurrent() }));
   const kept = draft;
-  const { value, hasVersions, versions, flush } = kept;
+  const { value, hasVersions, versions, flush, forget } = kept;
   // a text that was typed while the draft was being read is the newer one
   const isTouched = edits > 0 || JSON.stringify(valuesOf(form)) !== drawn;
   if (isTouched) void save(edits > 0 && value ? "displace" : "save");
   else if (value) fillForm(form, value);
+
+  /** The content of the form becomes a version, and the chosen one takes its place. */
+  async function restore(revision: string, expected?: string): Promise<void> {
+    // a letter typed now would belong to neither of the two
+    form.inert = true;
+    try {
+      await kept.save(valuesOf(form)).catch((error: unknown) => {
+        if (!(error instanceof DraftConflictError)) throw error;
+      });
+      const restored = await kept.restore(revision, expected);
+      if (isCurrent()) fillForm(form, restored);
+    } finally {
+      form.inert = false;
+    }
+  }
+
+  if (offer) showOffer = offerVersions({ versions, restore }, offer);
+  if (hasVersions) showOffer?.();
 
   return {
     /** Whether the kept content stands in the form. */
     isRestored: value !== null && !isTouched,
     hasVersions,
     versions,
+    restore,
     /** For a change of the form that fires no event. */
     save: (): Promise<void> => save(),
     flush,
-
-    /** The content of the form becomes a version, and the chosen one takes its place. */
-    async restore(revision: string, expected: string): Promise<void> {
-      // a letter typed now would belong to neither of the two
-      form.inert = true;
-      try {
-        await kept.save(valuesOf(form)).catch((error: unknown) => {
-          if (!(error instanceof DraftConflictError)) throw error;
-        });
-        const restored = await kept.restore(revision, expected);
-        if (isCurrent()) fillForm(form, restored);
-      } finally {
-        form.inert = false;
-      }
-    },
+    /** Removes what the device has of this form: its text isn't wanted any more. */
+    forget,
 
     /** Makes the text of this form the current one. The newer text of another window stays as a version. */
     takeOver: (): Promise<void> => kept.takeOver(valuesOf(form)),
@@ -84,15 +99,17 @@ export async function keepFields<Values extends object>(
 export type KeptFields<Values extends object> = Awaited<ReturnType<typeof keepFields<Values>>>;
 
 export interface KeptRequestOptions<Values extends object>
-  extends Omit<KeptFieldsOptions<Values>, "scope" | "renew" | "onRenewed">,
+  extends Omit<KeptFieldsOptions<Values>, "scope" | "renew" | "onRenewed" | "offer">,
     Partial<Pick<KeptFieldsOptions<Values>, "scope">> {
   /** Puts another id into the form: by default into its field `requestId`. */
   setId?: (requestId: string) => void;
+  /** The words by which somebody tells one version from another: by default what it would show in the form. */
+  nameOf?: (values: Values) => string;
 }
 
 /**
  * Like `keepFields`, for a form that makes one thing under the id in its `requestId`. It can be sent even where the device
- * can't keep its text.
+ * can't keep its text, and offers the versions of other windows at its end.
  */
 export function keepRequest<Values extends { requestId?: string }>(
   form: HTMLFormElement,
@@ -100,11 +117,20 @@ export function keepRequest<Values extends { requestId?: string }>(
     setId = (requestId) => {
       (form.elements.namedItem("requestId") as HTMLInputElement).value = requestId;
     },
+    nameOf = (values) => wordsOf(form, values as FormFields),
     ...options
   }: KeptRequestOptions<Values>,
 ) {
   const opened = keepFields<Values>(form, {
     scope: "chat",
+    offer: {
+      place: placeIn(form),
+      nameOf,
+      tell(text) {
+        const line = form.querySelector(".form-error");
+        if (line) line.textContent = text;
+      },
+    },
     ...options,
     renew: (values) => ({ ...values, requestId: uuid() }),
     onRenewed: ({ requestId = "" }) => setId(requestId),
@@ -115,11 +141,11 @@ export function keepRequest<Values extends { requestId?: string }>(
     opened,
 
     /** Sends what stands in the form now: again after a lost answer it is the same thing, and made once. */
-    async submit(send: (values: Values) => Promise<unknown>): Promise<void> {
+    async submit<Reply>(send: (values: Values) => Promise<Reply>): Promise<Reply> {
       const kept = await opened;
       try {
         await kept?.takeOver();
-        await (kept ? kept.submit(send) : send(options.valuesOf(form)));
+        return await (kept ? kept.submit(send) : send(options.valuesOf(form)));
       } catch (error) {
         if (!kept && sendingFailure(error) === "taken") setId(uuid());
         throw error;

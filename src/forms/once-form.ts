@@ -1,6 +1,6 @@
 import { uuid } from "../kit/ids";
 import { isRecord, textOf } from "../kit/records";
-import { emptyFields, type FormFields, fillFields, readFields } from "./form-fields";
+import { emptyFields, type FormFields, fillFields, readFields, wordsOf } from "./form-fields";
 import { type KeptRequest, keepRequest } from "./kept-fields";
 import { needChoice } from "./long-choices";
 
@@ -50,6 +50,7 @@ export function createOnceForms(owner: string, room: string) {
         read: readValues,
         valuesOf,
         fillForm,
+        nameOf: ({ fields }) => wordsOf(form, fields),
         setId(requestId) {
           form.dataset.requestId = requestId;
         },
@@ -57,13 +58,20 @@ export function createOnceForms(owner: string, room: string) {
       drafts.set(form, draft);
     },
 
-    /** Sends what stands in the form, and empties it when the server has it. */
-    async send(form: HTMLFormElement, make: (requestId: string) => Promise<unknown>): Promise<void> {
+    /** Sends what stands in the form, and empties it when the server has it. Answers with the server's reply. */
+    async send<Reply>(form: HTMLFormElement, make: (requestId: string) => Promise<Reply>): Promise<Reply> {
       const draft = drafts.get(form);
       if (!draft) throw new Error("Откройте форму повторно");
-      await draft.submit(({ requestId }) => make(requestId));
-      emptyFields(form);
-      form.dataset.requestId = uuid();
+      // what was typed meanwhile would be missing in the request, and emptied with the rest
+      form.inert = true;
+      try {
+        const reply = await draft.submit(({ requestId }) => make(requestId));
+        emptyFields(form);
+        form.dataset.requestId = uuid();
+        return reply;
+      } finally {
+        form.inert = false;
+      }
     },
   };
 }

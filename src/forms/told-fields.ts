@@ -1,10 +1,7 @@
-import { elementOf, html } from "../kit/html";
 import { messageOf } from "../kit/records";
-import { DraftConflictError } from "../store/draft-store";
 import { type KeptFields, type KeptFieldsOptions, keepFields } from "./kept-fields";
-import { openVersions } from "./version-list";
 
-export interface ToldFieldsOptions<Values extends object> extends Omit<KeptFieldsOptions<Values>, "onSaved"> {
+export interface ToldFieldsOptions<Values extends object> extends Omit<KeptFieldsOptions<Values>, "onSaved" | "offer"> {
   /** The line that says how the draft does. The way to its versions stands behind it. */
   status: HTMLElement;
   /** The words after each write. Without them only a failure is told. */
@@ -23,39 +20,24 @@ export interface ToldFieldsOptions<Values extends object> extends Omit<KeptField
  */
 export async function keepToldFields<Values extends object>(
   form: HTMLFormElement,
-  { status, saved, restored, versions, title = versions, nameOf, ...options }: ToldFieldsOptions<Values>,
+  { status, saved, restored, versions, title, nameOf, ...options }: ToldFieldsOptions<Values>,
 ): Promise<KeptFields<Values> | null> {
   const { isCurrent = () => form.isConnected } = options;
-  const button = elementOf(html`<button class="text-button" type="button">${versions}</button>`);
 
   function tell(text = ""): void {
     if (text && isCurrent()) status.textContent = text;
   }
 
-  async function openAll({ versions, restore }: KeptFields<Values>): Promise<void> {
-    const found = await versions();
-    const [current] = found;
-    if (!current || !button.isConnected) return;
-    const shown = found.map(({ revision, value }) => ({ revision, text: nameOf(value), label: "Восстановить" }));
-    openVersions(title, shown, async (revision) => {
-      await restore(revision, current.revision);
-      tell("Версия формы восстановлена. Другие копии сохранены.");
-    });
-  }
-
   try {
     const kept = await keepFields<Values>(form, {
       ...options,
+      offer: { place: (button) => status.after(button), nameOf, label: versions, title, tell },
       onSaved(failure) {
         // a closed form holds nothing that could be lost
-        if (form.hidden) return;
-        tell(failure ? `Черновик формы: ${messageOf(failure)}` : saved);
-        if (failure instanceof DraftConflictError) status.after(button);
+        if (!form.hidden) tell(failure ? `Черновик формы: ${messageOf(failure)}` : saved);
       },
     });
-    button.onclick = () => openAll(kept).catch((error: unknown) => tell(messageOf(error)));
     if (kept.isRestored && !form.hidden) tell(restored);
-    if (kept.hasVersions) status.after(button);
     return kept;
   } catch (error) {
     tell(`Черновик формы недоступен: ${messageOf(error)}`);

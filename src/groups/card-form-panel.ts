@@ -1,5 +1,6 @@
 import type { App } from "../app/app";
 import type { FormDraft } from "../forms/form-draft";
+import { followSaving } from "../forms/kept-mark";
 import { tellWhenLeft } from "../forms/left-form";
 import { versionList } from "../forms/version-list";
 import { elementOf, html } from "../kit/html";
@@ -15,7 +16,7 @@ export interface CardForm<Draft extends object> {
   openDraft: (place: ChatAddress & { owner: string; isCurrent: () => boolean }) => Promise<FormDraft<Draft>>;
   /** The label by which the user recognises a saved version. */
   nameOf: (draft: Draft) => string;
-  draw: (frame: CardFormFrame<Draft>) => HTMLElement;
+  draw: (frame: CardFormFrame<Draft>) => HTMLFormElement;
 }
 
 export interface CardFormFrame<Draft> {
@@ -60,31 +61,28 @@ export async function openCardForm<Draft extends object>(app: App, form: CardFor
     const lock = () => {
       choice.disabled = true;
     };
-    root.replaceChildren(
-      status,
-      ...(hasChoice ? [choice] : []),
-      form.draw({
-        initial,
-        isCurrent,
-        cancel: panel.close,
-        async onDraftChange(value) {
-          // other versions can only be restored before something new is typed
-          lock();
-          await draft.save(value);
-        },
-        async send(value, card) {
-          if (!isCurrent()) throw new Error("Переписка изменилась");
-          lock();
-          const body = { ...card, ...address, action: "create" };
-          await draft.takeOver(value);
-          const place = { isCurrent, notice: app.notice, text: form.texts.unconfirmed };
-          await tellWhenLeft(() => draft.submit(value, () => app.api(form.path, body, owner)), place);
-          if (!isCurrent()) return;
-          panel.close();
-          await app.press({ newestMessages: "" });
-        },
-      }),
-    );
+    const fields = form.draw({
+      initial,
+      isCurrent,
+      cancel: panel.close,
+      async onDraftChange(value) {
+        // other versions can only be restored before something new is typed
+        lock();
+        await followSaving(fields, draft.save(value));
+      },
+      async send(value, card) {
+        if (!isCurrent()) throw new Error("Переписка изменилась");
+        lock();
+        const body = { ...card, ...address, action: "create" };
+        await draft.takeOver(value);
+        const place = { isCurrent, notice: app.notice, text: form.texts.unconfirmed };
+        await tellWhenLeft(() => draft.submit(value, () => app.api(form.path, body, owner)), place);
+        if (!isCurrent()) return;
+        panel.close();
+        await app.press({ newestMessages: "" });
+      },
+    });
+    root.replaceChildren(status, ...(hasChoice ? [choice] : []), fields);
   }
 
   try {

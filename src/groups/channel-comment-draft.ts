@@ -1,3 +1,4 @@
+import type { FormVersion } from "../forms/form-draft";
 import { uuid } from "../kit/ids";
 import { isRecord, textOf } from "../kit/records";
 import { textDigest } from "../kit/text-digest";
@@ -71,6 +72,19 @@ export function createChannelCommentDrafts(
         initial: (await read()) ?? (lane === "comments" ? await readOlder() : null),
         read,
         save,
+
+        /** The texts that several windows have left, the current one first. */
+        async versions(): Promise<FormVersion<string>[]> {
+          const current = await drafts.inspect(owner, "group", target);
+          return [current, ...(current?.conflicts ?? [])].flatMap((draft) =>
+            draft?.body.trim() ? [{ revision: draft.revision, value: draft.body, isCurrent: draft === current }] : [],
+          );
+        },
+        /** Makes a version the current one. What it displaces is kept beside it. */
+        async restore(revision: string, expected?: string) {
+          const known = expected ?? (await drafts.inspect(owner, "group", target))?.revision ?? "";
+          return drafts.restore(owner, "group", target, revision, known, epoch);
+        },
         sent: (revision: string) => drafts.sent(owner, "group", target, revision, epoch),
 
         /** Returns the id under which this text is sent. */

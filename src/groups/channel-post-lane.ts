@@ -1,3 +1,5 @@
+import { followSaving } from "../forms/kept-mark";
+import { offerVersions, placeIn } from "../forms/kept-versions";
 import { tellWhenLeft } from "../forms/left-form";
 import { bindWritingLine } from "../forms/writing-line";
 import { orElse } from "../kit/faults";
@@ -116,7 +118,7 @@ ${draft.initial?.body}</textarea><button type="submit">${send}</button></form>`,
       if (view.isCurrent()) appendPage(page);
     });
 
-  const typing = followTyping(view, field, draft);
+  const typing = followTyping(view, form, field, draft);
   bindWritingLine(field, notice);
 
   form.onsubmit = (event) => {
@@ -143,15 +145,32 @@ ${draft.initial?.body}</textarea><button type="submit">${send}</button></form>`,
   };
 }
 
-/** Saves the text of the field on the device. Each change gets a new revision. */
-function followTyping(view: PostView, field: HTMLTextAreaElement, draft: ChannelCommentDraft) {
+/** Saves the text of the field on the device, and offers what other windows have left. Each change gets a new revision. */
+function followTyping(view: PostView, form: HTMLFormElement, field: HTMLTextAreaElement, draft: ChannelCommentDraft) {
   let revision = draft.initial?.revision ?? "";
   let saving: Promise<unknown> = Promise.resolve();
+
+  async function restore(chosen: string, expected?: string): Promise<void> {
+    // what stands in the field is a version already, unless its saving has failed
+    await saving.catch((error) => {
+      if (!(error instanceof DraftConflictError)) throw error;
+    });
+    const restored = await draft.restore(chosen, expected);
+    if (!view.isCurrent()) return;
+    field.value = restored.body;
+    revision = restored.revision;
+    saving = Promise.resolve();
+  }
+  const showVersions = offerVersions<string>(
+    { versions: draft.versions, restore },
+    { place: placeIn(form), nameOf: (text) => text.slice(0, 240), tell: view.say },
+  );
+  if (draft.initial?.conflicts.length) showVersions();
 
   field.oninput = async () => {
     revision = uuid();
     view.say("Сохраняем черновик…");
-    const own = draft.save(field.value, revision);
+    const own = followSaving(form, draft.save(field.value, revision));
     saving = own;
     // after a conflict the text is safe, too, as a copy beside that of the other window
     view.keep(
@@ -159,14 +178,16 @@ function followTyping(view: PostView, field: HTMLTextAreaElement, draft: Channel
         if (!(error instanceof DraftConflictError)) throw error;
       }),
     );
-    const fault = await own.then(
-      () => "",
-      (error) =>
-        error instanceof DraftConflictError
-          ? `Черновик сохранён отдельной копией из-за изменения в другом окне. ${error.message}`
-          : `Не удалось сохранить черновик: ${messageOf(error)}`,
+    const failure: unknown = await own.then(
+      () => null,
+      (error) => error,
     );
-    if (own === saving) view.say(fault || "Черновик сохранён", fault !== "");
+    if (own !== saving) return;
+    if (failure === null) view.say("Черновик сохранён");
+    else if (failure instanceof DraftConflictError) {
+      showVersions();
+      view.say(`Черновик сохранён отдельной копией из-за изменения в другом окне. ${failure.message}`, true);
+    } else view.say(`Не удалось сохранить черновик: ${messageOf(failure)}`, true);
   };
 
   return {

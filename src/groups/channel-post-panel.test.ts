@@ -147,6 +147,28 @@ test("beside a newer text of another window nothing is sent before somebody has 
   expect(lane.map(({ body }) => body)).toEqual(["Другое"]);
 });
 
+test("a comment that was begun in a second window is found again, and sent", async () => {
+  await open();
+  const drafts = createChannelCommentDrafts(createOfflineStore({ name: database, ownerStorageKey: database }));
+  const other = await drafts.open({ owner, epoch: await store.offlineEpoch() }, address);
+  await other.save("Другое", "newer");
+  await type("Моё", "Черновик сохранён отдельной копией");
+
+  // the next day, with one window
+  await open();
+  expect(find<HTMLTextAreaElement>("textarea").value).toBe("Другое");
+  press("Сохранённые версии");
+  const row = () => [...document.querySelectorAll("dialog li")].find(({ textContent }) => textContent?.includes("Моё"));
+  await vi.waitFor(() => expect(row()).toBeTruthy());
+  row()?.querySelector("button")?.click();
+  await vi.waitFor(() => expect(find<HTMLTextAreaElement>("textarea").value).toBe("Моё"));
+  await send("Комментарий отправлен");
+  expect(lane.map(({ body }) => body)).toEqual(["Моё"]);
+  await open();
+  press("Сохранённые версии");
+  await vi.waitFor(() => expect(document.querySelector("dialog li")?.textContent).toContain("Другое"));
+});
+
 test("earlier comments come a page for each press, however quick the hand is", async () => {
   lane = ["5", "4", "3", "2", "1"].map((body) => ({ id: body, body }));
   await open();

@@ -1,4 +1,5 @@
 import { NotSentError, sendingFailure } from "../forms/form-draft";
+import { followSaving } from "../forms/kept-mark";
 import type { Panel } from "../forms/panel";
 import { showStatus } from "../forms/status-line";
 import { versionList } from "../forms/version-list";
@@ -100,7 +101,7 @@ export async function mountChannelPublicationForm(
 
   /** During quick typing only the newest text is saved. */
   const saveTyped = createRounds(async () => {
-    if (!isBusy && !current.pending) current = await draft.save(snapshot());
+    if (!isBusy && !current.pending) current = await followSaving(form, draft.save(snapshot()));
   });
 
   form.addEventListener("input", async ({ target }) => {

@@ -1,5 +1,6 @@
 import type { App } from "../app/app";
 import type { FormVersion } from "../forms/form-draft";
+import { followSaving } from "../forms/kept-mark";
 import { versionList } from "../forms/version-list";
 import { unheard } from "../kit/faults";
 import { fill, html, type Markup } from "../kit/html";
@@ -138,7 +139,7 @@ export async function mountDemoGroup({ root, owner, api, isCurrent, back, store,
     field.oninput = () => {
       // another version can only be restored before something new is typed
       choice.disabled = true;
-      writing.save(field.value).catch((error: unknown) => {
+      followSaving(form, writing.save(field.value)).catch((error: unknown) => {
         if (isCurrent()) status().textContent = messageOf(error);
       });
     };

@@ -1,3 +1,4 @@
+import { followSaving } from "../forms/kept-mark";
 import { tellWhenLeft } from "../forms/left-form";
 import { versionList } from "../forms/version-list";
 import { bindWritingLine } from "../forms/writing-line";
@@ -69,7 +70,7 @@ ${draft.value.body}</textarea><button type="submit"></button></form>`,
   bindWritingLine(field, page.notice);
   field.oninput = () => {
     if (page.isCurrent())
-      draft.save(field.value).then(
+      followSaving(form, draft.save(field.value)).then(
         () => tell(""),
         (error) => tell(messageOf(error)),
       );

@@ -1,3 +1,4 @@
+import { followSaving } from "../forms/kept-mark";
 import { dateWithYear } from "../kit/formats";
 import { elementOf, elementsOf, html, type Markup } from "../kit/html";
 import { messageOf } from "../kit/records";
@@ -80,7 +81,7 @@ async function creationForm(page: TopicsPage): Promise<HTMLFormElement> {
     if (draft.pending || !page.isCurrent()) return;
     if (kind.value !== "materials") discussion.checked = false;
     settle();
-    draft.save(input()).then(
+    followSaving(form, draft.save(input())).then(
       () => tell(""),
       (error) => tell(messageOf(error)),
     );

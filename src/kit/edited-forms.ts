@@ -3,9 +3,9 @@ import { ask, dismiss } from "./dialogs";
 /**
  * Asks the user before an edited form is closed with its dialog, its screen or the page. The browser remembers the
  * initial value of each field, so a form only has to be drawn with the stored values. A form that keeps its text as a
- * draft has `data-draft` and never asks.
+ * draft has `data-draft` and doesn't ask, unless the device couldn't take what was typed last (`data-unkept`).
  */
-const asking = 'form:not([data-draft], [data-sending], [method="dialog"], [role="search"])';
+const asking = 'form:is(:not([data-draft]), [data-unkept]):not([data-sending], [method="dialog"], [role="search"])';
 
 /** Whether the field has another value than it was drawn with. */
 export function isEditedField(field: Element): boolean {
@@ -28,17 +28,18 @@ export const hasEditedForm = (place: ParentNode, forms = "form"): boolean =>
 /** Whether closing `place` would lose typed text. */
 export const hasUnsavedForm = (place: ParentNode): boolean => hasEditedForm(place, asking);
 
-/** Whether `place` can be closed: no typed text is lost, or the user agrees to that. */
-export async function mayClose(place: ParentNode): Promise<boolean> {
-  if (!hasUnsavedForm(place)) return true;
-  return ask({
+export const agreesToLoseText = (): Promise<boolean> =>
+  ask({
     title: "Закрыть без сохранения?",
     text: "Введённые изменения не сохранятся.",
     yes: "Закрыть",
     no: "Вернуться",
     isHarmful: true,
   });
-}
+
+/** Whether `place` can be closed: no typed text is lost, or the user agrees to that. */
+export const mayClose = async (place: ParentNode): Promise<boolean> =>
+  !hasUnsavedForm(place) || (await agreesToLoseText());
 
 /** Asks before a dialog or the page is closed. Screens call `mayClose` themselves. */
 export function watchEditedForms(): void {

@@ -57,14 +57,6 @@ const readDraft = ({ revision, fields, photos, updated }: Record<string, unknown
 const pathsOf = (drafts: readonly MarketDraft[]): string[] =>
   drafts.flatMap(({ photos }) => photos.map(({ path }) => path));
 
-/** The drafts without this one. Fails when it isn't there any more: another window has continued or published it. */
-function without(drafts: readonly MarketDraft[], revision: string | null): readonly MarketDraft[] {
-  const others = withoutDraft(drafts, revision);
-  if (revision !== null && others === drafts)
-    throw new Error("Черновик изменён в другом окне. Закройте форму и откройте заново.");
-  return others;
-}
-
 type DraftDevice = Pick<
   offlineStore.OfflineStore,
   "offlineEpoch" | "listSnapshots" | "loadSnapshot" | "saveBlobSnapshot" | "updateSnapshot" | "removeSnapshot"
@@ -153,8 +145,8 @@ export function createMarketDraftStore(store: DraftDevice = offlineStore) {
       }),
 
     /**
-     * Writes the content in the place of the draft that it continues, or as a new one. Where the device can't take a photo
-     * the rest is safe all the same, and `failure` says why.
+     * Writes the content in the place of the draft that it continues. If another window has gone on with that one, it becomes
+     * a draft of its own. Where the device can't take a photo the rest is safe all the same, and `failure` says why.
      */
     save: (
       owner: string,
@@ -164,14 +156,12 @@ export function createMarketDraftStore(store: DraftDevice = offlineStore) {
     ): Promise<{ revision: string; failure?: unknown }> =>
       queue(() =>
         photoFiles.whileNaming(owner, async () => {
-          const stored = await load(owner);
-          without(stored, continued);
           const revision = uuid();
-          const there = pathsOf(stored);
+          const there = pathsOf(await load(owner));
           const { photos, written, failure } = await keepPhotos(owner, epoch, { files, there, revision });
           const draft = { revision, fields, photos, updated: Date.now() };
           try {
-            await changeStored(owner, epoch, (drafts) => [draft, ...without(drafts, continued)]);
+            await changeStored(owner, epoch, (drafts) => [draft, ...withoutDraft(drafts, continued)]);
           } catch (error) {
             await removePhotos(owner, written, epoch);
             throw error;

@@ -1,6 +1,8 @@
 import { expect, test, vi } from "vitest";
+import { hasUnsavedForm } from "../kit/edited-forms";
 import { fill, html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
+import type { OfflineStore } from "../store/offline-store";
 import { useDevice } from "../store/store-testing";
 import { setupListingPhotoPreview } from "./listing-photos";
 import { bindMarketDraft, createMarketDraftStore } from "./market-draft";
@@ -12,7 +14,7 @@ const recordsOfPhotos = async () =>
   (await openDevice().listSnapshots("anna", "market-draft/")).filter((path) => !path.endsWith("/current"));
 
 /** The form in a window of its own. */
-async function openForm(requestId: string) {
+async function openForm(requestId: string, device: Partial<OfflineStore> = {}) {
   const place = document.createElement("div");
   document.body.append(place);
   fill(
@@ -26,6 +28,7 @@ async function openForm(requestId: string) {
   const writes = vi.fn();
   const drafts = createMarketDraftStore({
     ...store,
+    updateSnapshot: (...change) => (device.updateSnapshot ?? store.updateSnapshot)(...change),
     saveBlobSnapshot: (owner, path, ...rest) => {
       writes(path);
       return store.saveBlobSnapshot(owner, path, ...rest);
@@ -131,21 +134,40 @@ test("whoever writes something else finds the older draft again, and then the ne
   expect((await openForm("four")).offer.hidden).toBe(true);
 });
 
-test("of two windows with one draft the later one is told, and publishing it there clears nothing newer", async () => {
+test("two windows go on with one draft, and neither loses what was written there", async () => {
   await (await openForm("one")).type({ title: "Стул" });
   const [here, there] = [await openForm("two"), await openForm("three")];
   await here.restore();
   await there.restore();
   expect(await here.type({ title: "Стул с подушкой" })).toBe(saved);
   there.photos.restore([photo("a")]);
-  expect(await there.type({ title: "Стул без подушки" })).toBe(
-    "Черновик изменён в другом окне. Закройте форму и откройте заново.",
-  );
-  expect(await recordsOfPhotos()).toEqual([]);
-  await there.draft.published();
+  expect(await there.type({ title: "Стул без подушки" })).toBe(saved);
+  there.life.end();
+  await here.draft.published();
   const last = await openForm("four");
   await last.restore();
-  expect(last.field("title").value).toBe("Стул с подушкой");
+  expect([last.field("title").value, last.photos.files().length]).toEqual(["Стул без подушки", 1]);
+  await last.draft.published();
+  expect((await openForm("five")).offer.hidden).toBe(true);
+});
+
+test("a listing that the device can't take isn't closed without a question", async () => {
+  const full = async () => Promise.reject(new DOMException("", "QuotaExceededError"));
+  const device = { updateSnapshot: full as OfflineStore["updateSnapshot"] };
+  const form = await openForm("one", device);
+  form.form.dataset.draft = "";
+  await form.type({ title: "Стул" });
+  expect(hasUnsavedForm(document)).toBe(true);
+  // there is room again
+  device.updateSnapshot = openDevice().updateSnapshot;
+  expect(await form.type({ title: "Стул и стол" })).toBe(saved);
+  expect(hasUnsavedForm(document)).toBe(false);
+
+  const gone = photo("a");
+  gone.arrayBuffer = () => Promise.reject(new DOMException("", "NotReadableError"));
+  form.photos.restore([gone]);
+  await form.draft.save();
+  expect(hasUnsavedForm(document)).toBe(true);
 });
 
 test("a lost photo costs no more than itself; what a killed page has left is removed", async () => {

@@ -74,6 +74,8 @@ export function bindMarketDraft({
       async save(content, token, epoch) {
         const { revision, failure } = await drafts.save(owner, content, token, epoch);
         loss = failure ? messageOf(failure) : "";
+        // without this attribute closing the form asks first: a photo would be lost with it
+        form.toggleAttribute("data-draft", !failure);
         return revision;
       },
       clear: (token, epoch) => drafts.clear(owner, token, epoch).then(() => true),

@@ -1,3 +1,4 @@
+import { followSaving } from "../forms/kept-mark";
 import { createChain } from "../kit/chain";
 import { onFileChosen } from "../kit/chosen-file";
 import { unheard } from "../kit/faults";
@@ -124,16 +125,13 @@ export function createStatusReplyForm({
   function edited(): void {
     refresh();
     tellStatus("Сохраняем ответ…");
-    const saving = save();
-    const tellNewest = (text: string, isSaved: boolean) => {
-      if (saving !== newestSave) return;
-      // without this attribute closing the dialog asks first, because the text would be lost
-      root.toggleAttribute("data-draft", isSaved);
-      if (!isBusy) tellStatus(text);
+    const saving = followSaving(root, save());
+    const tellNewest = (text: string) => {
+      if (saving === newestSave && !isBusy) tellStatus(text);
     };
     saving.then(
-      () => tellNewest("Ответ сохранён на устройстве", true),
-      (error: unknown) => tellNewest(messageOf(error), false),
+      () => tellNewest("Ответ сохранён на устройстве"),
+      (error: unknown) => tellNewest(messageOf(error)),
     );
   }
 
