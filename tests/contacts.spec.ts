@@ -189,6 +189,65 @@ test("what another device has written since is not undone by an edit", async ({ 
   await expect(page.getByLabel("Действия с контактом Антон")).toBeFocused();
 });
 
+test("an edit that was left takes over what has changed since, and saves only what was typed", async ({
+  page,
+  context,
+  service,
+}) => {
+  const olga = await service.signIn(context, "Ольга");
+  addEntries(service, olga, ["Антон", "Соня"]);
+  const comment = page.getByLabel("Комментарий");
+  const save = page.getByRole("button", { name: "Сохранить только в QUILBA" });
+  const leave = async (name: string, text: string) => {
+    await page.goto(`${service.address}/contacts.html`);
+    await choose(page, name, "Изменить");
+    await comment.fill(text);
+    await page.waitForTimeout(500);
+    await page.goto("about:blank");
+  };
+  const book = () => service.change(({ all }) => all("select name, phone, comment from address_book order by name"));
+
+  await leave("Антон", "Электрик");
+  service.change(({ run }) => run("update address_book set phone = '+79160001422' where id = 'c0'"));
+  await page.goto(`${service.address}/contacts.html`);
+  await expect(page.getByLabel("Телефон")).toHaveValue("+79160001422");
+  await expect(comment).toHaveValue("Электрик");
+  // and once more, while the form stands open
+  service.change(({ run }) => run("update address_book set name = 'Антон Ильич' where id = 'c0'"));
+  await page.clock.setSystemTime(Date.now() + 3_600_000);
+  await save.click();
+  await expect(status(page)).toHaveText(/^Сохранено только/);
+  const anton = { name: "Антон Ильич", phone: "+79160001422", comment: "Электрик" };
+  expect(book()).toEqual([anton, { name: "Соня", phone: "+79051000001", comment: "" }]);
+
+  await leave("Соня", "Переплёт");
+  service.change(({ run }) => run("delete from address_book where id = 'c1'"));
+  await page.goto(`${service.address}/contacts.html`);
+  await expect(status(page)).toHaveText("Этого контакта уже нет в адресной книге. Сохранение добавит его заново.");
+  await save.click();
+  await expect(status(page)).toHaveText(/^Сохранено только/);
+  expect(book()).toEqual([anton, { name: "Соня", phone: "+79051000001", comment: "Переплёт" }]);
+});
+
+test("the edit of a second contact doesn't throw away what was typed about the first", async ({
+  page,
+  context,
+  service,
+}) => {
+  addEntries(service, await service.signIn(context, "Ольга"), ["Антон", "Соня"]);
+  await page.goto(`${service.address}/contacts.html`);
+  await choose(page, "Антон", "Изменить");
+  await page.getByLabel("Комментарий").fill("Электрик");
+  await choose(page, "Соня", "Изменить");
+  await page.getByRole("button", { name: "Вернуться", exact: true }).click();
+  await expect(page.getByLabel("Комментарий")).toHaveValue("Электрик");
+  await expect(page.getByLabel("Имя", { exact: true })).toHaveValue("Антон");
+  await choose(page, "Соня", "Изменить");
+  await page.getByRole("button", { name: "Закрыть", exact: true }).click();
+  await expect(page.getByLabel("Имя", { exact: true })).toHaveValue("Соня");
+  await expect(page.getByLabel("Комментарий")).toHaveValue("");
+});
+
 test("on the own machine the book is only tried out: nothing reaches the server", async ({
   page,
   context,

@@ -1,7 +1,7 @@
-import { ask } from "../kit/dialogs";
+import { agreesToLoseText } from "../kit/edited-forms";
 import { messageOf } from "../kit/records";
 import { saveBlob } from "../media/save-blob";
-import type { AddressBookContact } from "./address-book";
+import { type AddressBookContact, readContact } from "./address-book";
 import type { ContactFields } from "./contact-book";
 import { mountContactCountries } from "./contact-countries";
 import { contactVcard } from "./demo-contact-book";
@@ -9,12 +9,14 @@ import { contactVcard } from "./demo-contact-book";
 export interface ContactFormOptions {
   form: HTMLFormElement;
   tell: (text: string) => void;
+  /** Done when `follow` has heard what the address book holds now. */
+  refresh: () => Promise<void>;
   save: (fields: ContactFields) => Promise<AddressBookContact>;
   /** Settles when nothing can bring the form back with the saved values. */
   onSaved: (contact: AddressBookContact) => Promise<void>;
 }
 
-const written = ["id", "name", "phone", "email", "comment", "info"] as const;
+const texts = ["name", "phone", "email", "comment", "info"] as const;
 
 const outcomes = {
   phone:
@@ -23,18 +25,26 @@ const outcomes = {
 };
 
 /** The form for a new or an existing entry. It is visible only while the user writes in it. */
-export function mountContactForm({ form, tell, save, onSaved }: ContactFormOptions) {
+export function mountContactForm({ form, tell, refresh, save, onSaved }: ContactFormOptions) {
   const field = (name: string) => form.elements.namedItem(name) as HTMLInputElement;
   const readFields = () => Object.fromEntries(new FormData(form)) as unknown as ContactFields;
   const scroller = form.parentElement as HTMLElement;
-  /** The values when the form was opened, to notice changes. */
-  let opened = "";
   /** Where the list was scrolled to and what had the focus when the form was opened. */
   let left: { top: number; pressed: Element | null } | null = null;
   mountContactCountries(form.elements.namedItem("phone_country") as HTMLSelectElement);
 
+  /** The entry as the address book had it when the form took it over; null for a new one. The draft keeps it, too. */
+  const baseOf = () => readContact(JSON.parse(form.dataset.base || "null"));
+  function setBase(contact: AddressBookContact | null): void {
+    form.dataset.base = contact ? JSON.stringify(contact) : "";
+  }
+
+  function isEdited(): boolean {
+    const base = baseOf();
+    return !form.hidden && texts.some((name) => field(name).value !== (base?.[name] ?? ""));
+  }
+
   function openForm(): void {
-    opened = JSON.stringify(readFields());
     // the open form pushes the list down by its height
     left = { top: scroller.scrollTop - form.offsetHeight, pressed: document.activeElement };
     form.hidden = false;
@@ -45,6 +55,7 @@ export function mountContactForm({ form, tell, save, onSaved }: ContactFormOptio
   function close(): void {
     // resetting a form doesn't clear hidden fields
     field("id").value = "";
+    setBase(null);
     form.reset();
     form.hidden = true;
   }
@@ -60,19 +71,12 @@ export function mountContactForm({ form, tell, save, onSaved }: ContactFormOptio
   }
 
   async function cancel(): Promise<void> {
-    const isLost =
-      JSON.stringify(readFields()) !== opened &&
-      !(await ask({
-        title: "Закрыть без сохранения?",
-        text: "Введённые изменения не сохранятся.",
-        yes: "Закрыть",
-        no: "Вернуться",
-        isHarmful: true,
-      }));
-    if (!isLost) closeAndReturn();
+    if (!isEdited() || (await agreesToLoseText())) closeAndReturn();
   }
 
   async function saveForm(isForPhone: boolean): Promise<void> {
+    // a form may have stood open for days, or come back from a draft
+    if (field("id").value) await refresh();
     const fields = readFields();
     const saved = await save(fields);
     // the entry is saved now, even if the file for the phone can't be written
@@ -105,9 +109,39 @@ export function mountContactForm({ form, tell, save, onSaved }: ContactFormOptio
       if (form.hidden) openForm();
       else field("name").focus();
     },
-    edit(contact: AddressBookContact): void {
-      for (const name of written) field(name).value = contact[name];
+    async edit(contact: AddressBookContact): Promise<void> {
+      if (isEdited()) {
+        if (field("id").value === contact.id) return field("name").focus();
+        if (!(await agreesToLoseText())) return;
+        close();
+      }
+      field("id").value = contact.id;
+      for (const name of texts) field(name).value = contact[name];
+      setBase(contact);
       openForm();
+    },
+
+    /**
+     * Takes over what has changed in the entry since the form was filled, but nothing in the place of what somebody has typed.
+     * An entry that is gone becomes a new one.
+     */
+    follow(contacts: readonly AddressBookContact[]): void {
+      const id = field("id").value;
+      if (!id) return;
+      const current = contacts.find((contact) => contact.id === id) ?? null;
+      const base = baseOf();
+      if (current && texts.every((name) => current[name] === base?.[name])) return;
+      if (current && base) {
+        for (const name of texts) if (field(name).value === base[name]) field(name).value = current[name];
+        tell("Контакт изменён на другом устройстве. Форма дополнена новыми данными.");
+      }
+      if (!current) {
+        field("id").value = "";
+        tell("Этого контакта уже нет в адресной книге. Сохранение добавит его заново.");
+      }
+      setBase(current);
+      // for the draft
+      form.dispatchEvent(new Event("input"));
     },
     /** Closes the form of an entry that was deleted. */
     forget(id: string): void {

@@ -43,6 +43,7 @@ function tell(text: string): void {
 }
 
 const loading = "Загружаем контакты…";
+const unreachable = "Сервер сейчас недоступен. Изменить контакт можно, когда связь вернётся.";
 let isLoading = false;
 
 function startLoading(): void {
@@ -91,6 +92,7 @@ async function startAddressBook(): Promise<void> {
       readAt = read.isFresh ? Date.now() : 0;
       endLoading();
       showContacts(read.contacts);
+      if (read.isFresh) form.follow(read.contacts);
     },
     showMembers(check) {
       if (Array.isArray(check)) return list.showMembers(matches, "unknown");
@@ -115,6 +117,11 @@ async function startAddressBook(): Promise<void> {
   const form = mountContactForm({
     form: part("#form"),
     tell,
+    async refresh() {
+      if (!isRecent()) await load();
+      if (!isRecent()) throw new Error(unreachable);
+      form.follow(contacts);
+    },
     save: book.save,
     async onSaved(saved) {
       const isNew = contacts.every(({ id }) => id !== saved.id);
@@ -128,6 +135,8 @@ async function startAddressBook(): Promise<void> {
   });
 
   const draft = bindContactFormDraft(part("#form"), part("#status"), owner);
+  // while the list is still on its way, the form follows it when that has come
+  void draft.then(() => isRecent() && form.follow(contacts));
 
   const actions: ContactActions = {
     ...createMemberActions(page),
@@ -138,8 +147,8 @@ async function startAddressBook(): Promise<void> {
         if (!isRecent()) await reload();
         if (!press.isCurrent()) return;
         const current = contacts.find(({ id }) => id === contact.id);
-        if (!isRecent()) tell("Сервер сейчас недоступен. Изменить контакт можно, когда связь вернётся.");
-        else if (current) form.edit(current);
+        if (!isRecent()) tell(unreachable);
+        else if (current) await form.edit(current);
         else tell("Этого контакта уже нет в адресной книге.");
       }),
     delete: (contact) =>

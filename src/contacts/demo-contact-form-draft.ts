@@ -20,7 +20,8 @@ const countryOf = (form: HTMLFormElement) => fieldOf(form, "phone_country") as H
 
 function valuesOf(form: HTMLFormElement): FormValues {
   const values = Object.fromEntries(fieldNames.map((name) => [name, fieldOf(form, name)?.value ?? ""]));
-  return { ...values, [region]: countryOf(form)?.selectedOptions[0]?.dataset.region ?? "" };
+  const base = form.dataset.base ?? "";
+  return { ...values, base, [region]: countryOf(form)?.selectedOptions[0]?.dataset.region ?? "" };
 }
 
 function readValues(values: unknown): FormValues {
@@ -35,6 +36,7 @@ function fillForm(form: HTMLFormElement, values: FormValues): void {
     const field = fieldOf(form, name);
     if (field) field.value = values[name] ?? "";
   }
+  form.dataset.base = values.base ?? "";
   const country = countryOf(form);
   if (country) restoreContactCountry(country, values.phone_country ?? "", values[region] ?? "");
   form.hidden = !texts.some((name) => values[name]);
