@@ -462,3 +462,46 @@ test("an old tab changes nothing in the account that was switched to", async ({ 
   expect((await ask(other, "/api/me")).data).toEqual(before);
   expect((await ask(other, "/api/privacy", owners.Егор)).data.blocks).toEqual([]);
 });
+
+test("a profile that was being filled when another window changed the account is there at the next sign-in", async ({
+  page,
+  context,
+  service,
+}) => {
+  await service.signIn(context, "Анна");
+  await openApp(page, service);
+  await hasWorker(page);
+  const openProfile = async () => {
+    await page.getByLabel("Меню приложения").click();
+    await page.locator("#profileButton").click();
+  };
+  await openProfile();
+  const bio = page.getByLabel("О себе");
+  await bio.fill("Пеку хлеб");
+
+  await service.signIn(context, "Борис");
+  const other = await context.newPage();
+  await openApp(other, service);
+  await expect(other.locator("#profileButton")).toHaveText("Борис");
+  // whoever holds the phone now sees nothing of Anna
+  await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+  await expect(page.locator("#profileButton")).toHaveText("Борис");
+  await openProfile();
+  await expect(bio).toHaveValue("");
+
+  service.change(({ run }) =>
+    run("update accounts set profile = json_set(profile, '$.courier', 'Авто') where name = 'Анна'"),
+  );
+  await service.signIn(context, "Анна");
+  await openApp(page, service);
+  await openProfile();
+  await expect(bio).toHaveValue("Пеку хлеб");
+  await expect(page.getByText("Восстановлены изменения")).toBeVisible();
+  // what was saved elsewhere since stays
+  await expect(page.getByLabel("Способ доставки")).toHaveValue("Авто");
+  await page.getByLabel("Уникальный ник").fill("anna_pechet");
+  await page.getByRole("button", { name: "Сохранить профиль" }).click();
+  await expect(page.locator("#notice")).toContainText("Профиль сохранён");
+  await openProfile();
+  await expect(page.getByText("Восстановлены изменения")).toBeHidden();
+});

@@ -6,13 +6,14 @@ import { createFormRun, type FormRecord } from "../forms/form-run";
 import { announce } from "../kit/announce";
 import { orElse } from "../kit/faults";
 import { type FreshReadOptions, readFresh } from "../kit/fresh-read";
-import { html } from "../kit/html";
+import { elementOf, html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { isRecord, messageOf, statusOf, textOf } from "../kit/records";
 import { readFailed } from "../kit/request-json";
 import { emptyTerritory, type ProfileTerritory, primaryPlace, readTerritories } from "../territory/profile-territories";
 import { followAdultAge } from "./adult-age";
 import { type ProfileSaveRequest, savedProfile } from "./own-profile";
+import { keepProfileChanges } from "./profile-draft";
 import { type Contact, type PublicIdentity, profileForm } from "./profile-form-markup";
 import { mountProfileIdentityPanel } from "./profile-identity-panel";
 import { createTerritoryRows } from "./territory-rows";
@@ -128,6 +129,19 @@ export async function openProfileForm(options: ProfileFormOptions): Promise<void
     };
   }
 
+  const draft = keepProfileChanges({
+    form,
+    owner,
+    territories,
+    life,
+    isCurrent: () => isCurrent(owner) && !document.body.hidden,
+    onRestored() {
+      form.prepend(
+        elementOf(html`<p class="hint" role="status">Восстановлены изменения, которые ещё не сохранены.</p>`),
+      );
+    },
+  });
+
   createFormRun(app.notice)("#profileForm", async (fields) => {
     if (!(await panel.saveInformation()))
       throw new FieldError("Проверьте тип аккаунта и лимит сведений.", part("[data-profile-caption]"));
@@ -144,6 +158,7 @@ export async function openProfileForm(options: ProfileFormOptions): Promise<void
     const saved = profileOf(stored) ?? savedProfile(body);
     app.state.me = { id: owner, profile: saved };
     announce(window, "quilba-account-context-changed");
+    void draft.forget();
     if (form.isConnected) dialog.close();
     app.notice("Профиль сохранён. Открыть его можно через «Мой профиль».");
     await app.route(app.state.route);

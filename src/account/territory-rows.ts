@@ -91,22 +91,31 @@ export function createTerritoryRows(rows: HTMLElement, notice: (text: string) =>
     { capture: true },
   );
 
+  function add(territory: ProfileTerritory): void {
+    if (rows.childElementCount >= mostTerritories) {
+      notice("Можно добавить до 20 территорий");
+      return;
+    }
+    const row = elementOf(territoryRow(territory));
+    rows.append(row);
+    for (const name of territory.districts) addDistrict(row, name);
+    // a form with old copies is disabled, and only there to be read
+    if (!row.matches(":disabled")) bindTerritory(row);
+  }
+  /** As they stand there, also while something in them is wrong. */
+  const list = (): ProfileTerritory[] => [...rows.children].map(readRow);
+
   return {
-    add(territory: ProfileTerritory): void {
-      if (rows.childElementCount >= mostTerritories) {
-        notice("Можно добавить до 20 территорий");
-        return;
-      }
-      const row = elementOf(territoryRow(territory));
-      rows.append(row);
-      for (const name of territory.districts) addDistrict(row, name);
-      // a form with old copies is disabled, and only there to be read
-      if (!row.matches(":disabled")) bindTerritory(row);
+    add,
+    list,
+    replace(territories: readonly ProfileTerritory[]): void {
+      rows.replaceChildren();
+      for (const territory of territories) add(territory);
     },
+    /** Fails at the field in which something is wrong. */
     read(): ProfileTerritory[] {
-      const all = [...rows.children];
-      all.forEach(checkPoint);
-      return all.map(readRow);
+      [...rows.children].forEach(checkPoint);
+      return list();
     },
   };
 }
