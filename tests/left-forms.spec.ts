@@ -9,8 +9,14 @@ interface LeftForm {
   name: string;
   open: (page: Page, service: TestService) => Promise<unknown>;
   field: string;
+  isFolded?: boolean;
   /** The button that gives the text back, where that doesn't come by itself. */
   offer?: string;
+}
+
+async function openForum(page: Page, service: TestService): Promise<void> {
+  await openApp(page, service, "#groups");
+  await page.locator('[data-community="forum"]').getByRole("button", { name: "Открыть" }).click();
 }
 
 const forms: LeftForm[] = [
@@ -36,21 +42,62 @@ const forms: LeftForm[] = [
     name: "a client of the salon",
     open: (page, { address }) => page.goto(`${address}/beauty-crm.html?business=salon#clients`),
     field: "form[data-kind=client] [name=name]",
+    isFolded: true,
+  },
+  {
+    name: "a topic of a forum",
+    open: openForum,
+    field: "#discussionForm [name=title]",
+  },
+  {
+    name: "an answer in a forum",
+    async open(page, service) {
+      await openForum(page, service);
+      await page.getByRole("button", { name: "Ответить в теме" }).click();
+    },
+    field: "#replyForm textarea",
+  },
+  {
+    name: "an application to a closed community",
+    async open(page, service) {
+      await openApp(page, service, "#groups");
+      await page.locator('[data-community="yard"]').getByRole("button", { name: "Посмотреть" }).click();
+    },
+    field: "#joinForm textarea",
+  },
+  {
+    name: "the own profile",
+    async open(page, service) {
+      await openApp(page, service);
+      await page.getByLabel("Меню приложения").click();
+      await page.locator("#profileButton").click();
+    },
+    field: "#profileForm [name=bio]",
   },
 ];
 
-for (const { name, open, field, offer } of forms)
+for (const { name, open, field, isFolded, offer } of forms)
   test(`${name} that was being written when the page went is still there`, async ({ context, service }) => {
+    const boris = await service.signIn(context, "Борис");
     const owner = await service.signIn(context, "Анна");
     service.change(({ run }) => {
       run("insert into notebooks (id, owner, title, created) values ('home', ?, 'Дом', 1)", owner);
       run("insert into beauty_orgs (id, title, owner, created) values ('salon', 'Студия «Верба»', ?, 1)", owner);
+      const group =
+        "insert into chats (id, scope, title, owner, format, access, created) values (?, 'group', ?, ?, ?, ?, 1)";
+      run(group, "forum", "Сад", owner, "Форум", "open");
+      run("insert into members (chat, account) values ('forum', ?)", owner);
+      run(
+        "insert into discussions (id, chat, author, title, body, created) values ('t', 'forum', ?, 'Рассада', 'Когда?', 1)",
+        owner,
+      );
+      run(group, "yard", "Двор", boris, "Чат", "closed");
     });
     const page = await context.newPage();
     await openApp(page, service);
     await open(page, service);
     const text = page.locator(field);
-    if (!offer) await page.locator(".adding", { has: text }).locator("summary").click();
+    if (isFolded) await page.locator(".adding", { has: text }).locator("summary").click();
     await text.fill("Лыж");
     // by then the device has been opened for this form
     await page.waitForTimeout(1000);

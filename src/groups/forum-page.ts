@@ -1,12 +1,11 @@
 import type { App } from "../app/app";
-import { sendingFailure } from "../forms/form-draft";
 import { createFormRun } from "../forms/form-run";
 import { mountNearCards } from "../forms/near-cards";
+import { createOnceForms } from "../forms/once-form";
 import { openPanel } from "../forms/panel";
 import { unheard } from "../kit/faults";
 import { date } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
-import { uuid } from "../kit/ids";
 import type { Lifetime } from "../kit/lifetime";
 import { isRecord, statusOf, textOf } from "../kit/records";
 import { longestMessage } from "../model/longest-texts";
@@ -82,20 +81,6 @@ export const accessEnded = "Срок доступа закончился или 
 
 export const discussionsOf = (group: string): string => `discussions?group=${encodeURIComponent(group)}`;
 
-/** Sends the message of a form. Its id stays the same at every attempt, unless the server has another one under it. */
-function createSender({ api }: Pick<App, "api">, owner: string, group: string) {
-  let id = uuid();
-  return async (fields: Record<string, unknown>): Promise<void> => {
-    try {
-      await api("discussions", { ...fields, id, group }, owner);
-    } catch (error) {
-      if (sendingFailure(error) === "taken") id = uuid();
-      throw error;
-    }
-    id = uuid();
-  };
-}
-
 export type ForumPage = ReturnType<typeof openForumPage>;
 
 /** Draws the forum with the topics that were read for it. */
@@ -154,10 +139,12 @@ export function openForumPage(app: App, owner: string, group: GroupRecord, discu
   }
 
   showTopics(discussions);
-  const send = createSender(app, owner, group.id);
+  const forms = createOnceForms(owner, "forum");
+  const send = (form: HTMLFormElement, fields: Record<string, unknown>) =>
+    forms.send(form, (id) => app.api("discussions", { ...fields, id, group: group.id }, owner));
+  forms.keep(main.querySelector("#discussionForm") as HTMLFormElement, group.id);
   createFormRun(app.notice)("#discussionForm", async ({ title, body }, form) => {
-    await send({ title, body });
-    form.reset();
+    await send(form, { title, body });
     await refresh();
   });
 
@@ -174,9 +161,9 @@ export function openForumPage(app: App, owner: string, group: GroupRecord, discu
         content: html`<form id="replyForm"><label>Ответ<textarea name="body" required maxlength="${longestMessage}" rows="4" autocomplete="off"></textarea></label>
           <p class="form-error" role="alert"></p><button type="submit">Отправить</button></form>`,
       });
-      const sendReply = createSender(app, owner, group.id);
-      createFormRun(app.notice)("#replyForm", async ({ body }) => {
-        await sendReply({ body, parent });
+      forms.keep(panel.root.querySelector("#replyForm") as HTMLFormElement, parent);
+      createFormRun(app.notice)("#replyForm", async ({ body }, form) => {
+        await send(form, { body, parent });
         panel.close();
         await refresh();
       });

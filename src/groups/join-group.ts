@@ -1,5 +1,6 @@
 import type { App } from "../app/app";
 import { createFormRun } from "../forms/form-run";
+import { createOnceForms } from "../forms/once-form";
 import { openPanel, type Panel } from "../forms/panel";
 import { html, type Markup } from "../kit/html";
 import { isRecord, messageOf } from "../kit/records";
@@ -17,7 +18,7 @@ const openContent = ({ description }: GroupRecord): Markup => html`<p class="pla
   <p class="hint">Открытое сообщество. Нажмите «Вступить», чтобы открыть переписку.</p>
   <button class="primary" type="button">Вступить</button>`;
 
-const application = html`<form id="joinForm"><label>Расскажите о себе<textarea name="note" maxlength="500" rows="3" autocomplete="off" placeholder="Почему хотите вступить"></textarea></label>
+const applicationForm = html`<form id="joinForm"><label>Расскажите о себе<textarea name="note" maxlength="500" rows="3" autocomplete="off" placeholder="Почему хотите вступить"></textarea></label>
   <p class="form-error" role="alert"></p><button type="submit">Подать заявку</button></form>`;
 
 const closedContent = ({
@@ -26,7 +27,7 @@ const closedContent = ({
   membership,
 }: GroupRecord): Markup => html`<p class="plain-text" dir="auto">${description}</p>
   <h3>Правила</h3><p class="plain-text" dir="auto">${rules || "Условия уточняются у создателя"}</p>
-  ${membership === "pending" ? html`<p class="hint">Заявка отправлена. Содержание откроется после одобрения.</p>` : application}`;
+  ${membership === "pending" ? html`<p class="hint">Заявка отправлена. Содержание откроется после одобрения.</p>` : applicationForm}`;
 
 /** The panel of a community for people who aren't members: its description, and a way to join. */
 export function openJoinPanel({ app, owner, needProfile, enter }: JoinOptions, group: GroupRecord): void {
@@ -35,8 +36,9 @@ export function openJoinPanel({ app, owner, needProfile, enter }: JoinOptions, g
   const content = isOpen ? openContent(group) : closedContent(group);
   const panel: Panel = openPanel(app, { title: group.title, owner, content });
 
-  async function join(more: Record<string, unknown>): Promise<void> {
-    const reply = await app.api("groups/join", { group: group.id, ...more }, owner);
+  const ask = (more: object = {}) => app.api("groups/join", { group: group.id, ...more }, owner);
+
+  async function goOn(reply: unknown): Promise<void> {
     if (!panel.isCurrent()) return;
     panel.close();
     // people who were invited to a closed community become members at once
@@ -51,15 +53,18 @@ export function openJoinPanel({ app, owner, needProfile, enter }: JoinOptions, g
       if (!panel.isCurrent() || !needProfile()) return;
       button.disabled = true;
       try {
-        await join({});
+        await goOn(await ask());
       } catch (error) {
         if (panel.isCurrent()) notice(messageOf(error));
       } finally {
         button.disabled = false;
       }
     };
-  if (panel.root.querySelector("#joinForm"))
-    createFormRun(notice)("#joinForm", async ({ note }) => {
-      if (needProfile()) await join({ note });
-    });
+  const application = panel.root.querySelector<HTMLFormElement>("#joinForm");
+  if (!application) return;
+  const forms = createOnceForms(owner, "communities");
+  forms.keep(application, group.id);
+  createFormRun(notice)("#joinForm", async ({ note }) => {
+    if (needProfile()) await goOn(await forms.send(application, () => ask({ note })));
+  });
 }
