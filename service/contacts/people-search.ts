@@ -41,7 +41,9 @@ export function findPeople({ one, all }: Service, account: string, search: Peopl
       meets(JSON.parse(names), place),
     );
   const inPlaces = places ? "place in (select value from json_each(@places))" : "true";
-  const roles = [...new Set(search.roles)].map((role, index) => [`role${index}`, JSON.stringify(role)] as const);
+  // there are five roles, so nobody has a sixth
+  const wantedRoles = [...new Set(search.roles)].slice(0, 6);
+  const roles = wantedRoles.map((role, index) => [`role${index}`, JSON.stringify(role)] as const);
   const number = words.replace(/[\s()+-]/g, "").replace(/^8(?=\d{10}$)/, "7");
   const isNumber = /^\d{4,}$/.test(number);
   const isFound = [
@@ -68,7 +70,8 @@ export function findPeople({ one, all }: Service, account: string, search: Peopl
        select account from found where nearness >= @least
          ${after && "and (-nearness, account) > (select -nearness, account from found where account = @after)"}
        order by -nearness, account limit @most`,
-      { ...vectorOf(from), least: Math.cos(radius / earthRadiusKm) },
+      // the farthest point is half a turn away
+      { ...vectorOf(from), least: Math.cos(Math.min(radius / earthRadiusKm, Math.PI)) },
     );
   }
 

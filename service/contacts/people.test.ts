@@ -74,6 +74,7 @@ test("a radius finds the nearest first, page after page", async () => {
   expect(new Set(found.map(({ id }) => id)).size).toBe(found.length);
   expect(distances).toEqual(distances.toSorted((a, b) => a - b));
   expect(distances.at(-1)).toBeLessThanOrEqual(25);
+  expect(await findAll({ lat: "-40", lng: "-130", radius: "40000" })).toHaveLength(all);
 });
 
 test("those whom the reader knows come first, and those apart from him never", async () => {
