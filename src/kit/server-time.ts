@@ -24,6 +24,9 @@ export function createServerTime(clock: () => number = () => Date.now()) {
   return {
     now,
 
+    /** A time of the device's clock, by the server's. */
+    of: (deviceTime: number): number => deviceTime + ahead,
+
     /** Takes the time from an answer to a request that was sent at `askedAt`, by the device's clock. */
     follow({ headers }: Pick<Response, "headers">, askedAt: number): void {
       const sent = Date.parse(headers.get("date") ?? "");

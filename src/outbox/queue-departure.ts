@@ -1,4 +1,5 @@
 import { isRecord } from "../kit/records";
+import { serverTime } from "../kit/server-time";
 import { textDigest } from "../kit/text-digest";
 import { unnamedAttachment } from "../model/attachment-names";
 import type { ChatAddress } from "../model/chat-address";
@@ -69,7 +70,7 @@ type Place = "there" | "gone" | "unknown";
 function reachesBackTo({ created }: QueuedMessage, { nextCursor, window, messages }: HistoryPage): boolean {
   const isFromStart = isRecord(window) ? window.atOldest === true : !nextCursor;
   const [first] = messages;
-  return isFromStart || (isRecord(first) && Number(first.created) < created);
+  return isFromStart || (isRecord(first) && Number(first.created) < serverTime.of(created));
 }
 
 /** Whether this message has expired, in a conversation with disappearing messages. */
