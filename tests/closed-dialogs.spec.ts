@@ -51,14 +51,23 @@ test("a poll and an event whose dialog was closed too early", async ({ anna, net
   }
 });
 
-test("a topic's message whose dialog was closed too early", async ({ anna, network }) => {
+test("a topic and its message whose dialog was closed too early", async ({ anna, network }) => {
   const { id: group } = await found(anna, "Чат");
   await anna.getByRole("button", { name: "Чаты" }).first().click();
   await anna.locator(`[data-chat="${group}"]`).click();
-  await anna.locator("#chatSettings").click();
-  await anna.getByRole("button", { name: "Темы и материалы" }).click();
+  const openTopics = async () => {
+    await anna.locator("#chatSettings").click();
+    await anna.getByRole("button", { name: "Темы и материалы" }).click();
+  };
+  await openTopics();
   await anna.getByLabel("Название темы").fill("Лодки");
-  await anna.getByRole("button", { name: "Создать тему" }).click();
+  network.delayMs = 1500;
+  network.next("POST /api/group-topics/create", "broken answer");
+  await pressAndLeave(anna, "Создать тему");
+  await expect(toast(anna)).toContainText("Нет подтверждения, что тема создана.");
+  network.delayMs = 0;
+  await openTopics();
+  await anna.getByRole("button", { name: "Проверить создание" }).click();
   await anna.locator(".topic", { hasText: "Лодки" }).getByRole("button").first().click();
   await anna.getByLabel("Сообщение", { exact: true }).fill("Вёсла в сарае");
   network.delayMs = 1500;

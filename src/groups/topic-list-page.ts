@@ -1,4 +1,5 @@
 import { followSaving } from "../forms/kept-mark";
+import { tellWhenLeft } from "../forms/left-form";
 import { dateWithYear } from "../kit/formats";
 import { elementOf, elementsOf, html, type Markup } from "../kit/html";
 import { messageOf } from "../kit/records";
@@ -90,7 +91,8 @@ async function creationForm(page: TopicsPage): Promise<HTMLFormElement> {
     event.preventDefault();
     if (!page.isCurrent()) return;
     const topic = input();
-    const sending = page.send(() => draft.submit(topic, api), {});
+    const text = "Нет подтверждения, что тема создана. Она сохранена: откройте «Темы и материалы» ещё раз.";
+    const sending = page.send(() => tellWhenLeft(() => draft.submit(topic, api), { ...page, text }), {});
     settle(true);
     await sending;
     settle();
