@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { Api, ApiCallOptions } from "../app/app";
 import { testApp, testState } from "../app/app-testing";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { openSection } from "./people-directory";
@@ -7,15 +8,15 @@ const person = (number: number) => ({ id: `p${number}`, name: `Человек ${
 const many = Array.from({ length: 1000 }, (_, index) => person(index));
 
 let asked: string[];
-let answer: (path: string) => Promise<unknown>;
+let answer: (path: string, options?: ApiCallOptions) => Promise<unknown>;
 let main: HTMLElement;
 let life: Lifetime;
 
 function open(route: "people" | "couriers" | "beauty" = "people") {
   const state = testState("anna", { route });
-  const api = (path: string) => {
+  const api: Api = (path, _body, _owner, options) => {
     asked.push(decodeURIComponent(path));
-    return answer(path);
+    return answer(path, options);
   };
   return { state, draw: openSection(testApp({ state, main, api })).screens[route] };
 }
@@ -65,6 +66,20 @@ test("a search that can't be answered locks nobody out: its form is there, and a
   search();
   await vi.waitFor(() => expect(asked).toHaveLength(2));
   expect(names()).toContain("Человек 1");
+});
+
+test("on a slow line the device's copy stands there until the server's answer takes its place", async () => {
+  let arrive = (_: unknown) => {};
+  answer = async (_path, options) => {
+    if (options?.serverFirst) return new Promise((resolve) => (arrive = resolve));
+    options?.onCopy?.();
+    return [person(1)];
+  };
+  await open().draw(life);
+  expect(names()).toEqual(["Человек 1"]);
+  arrive([person(2)]);
+  await vi.waitFor(() => expect(names()).toEqual(["Человек 2"]));
+  expect(asked).toEqual(["people", "people"]);
 });
 
 test("only the newest search draws", async () => {

@@ -1,12 +1,12 @@
 import type { App } from "../app/app";
 import { createListRest } from "../forms/list-rest";
 import { mountNearCards } from "../forms/near-cards";
+import { createServerList } from "../forms/server-list";
 import { createStandingScreens, whenLeft } from "../forms/standing-screens";
 import { reportFault } from "../kit/faults";
 import { fill, html, type Markup } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { loading } from "../kit/screen-parts";
-import { createTickets } from "../kit/ticket";
 import { bindSearch, filterForm } from "./search-form";
 import { readFilter, type SearchFilter } from "./search-preferences";
 import { query as queryOf } from "./search-query";
@@ -50,33 +50,34 @@ export function createSearchScreen<Item extends { id: string }>(
 ) {
   const { main, state, api, getOwner } = app;
   const { route, path, pageSize = Number.POSITIVE_INFINITY } = options;
-  const searches = createTickets();
   const nothing: Found<Item> = { query: "", reply: null, items: [], isWhole: true };
   let found = nothing;
   /** The list for which further items are being read. */
   let continued: readonly Item[] | null = null;
 
-  const requestList = (query: string) => api(query ? `${path}?${query}` : path);
+  const pathOf = (query: string) => (query ? `${path}?${query}` : path);
   const without = (items: readonly Item[], known: readonly Item[]) => {
     const ids = new Set(known.map(({ id }) => id));
     return items.filter(({ id }) => !ids.has(id));
   };
 
-  /** Returns null when the user has left the screen or searches for something else. */
-  async function findItems(filter: SearchFilter, isCurrent: () => boolean): Promise<readonly Item[] | null> {
-    const ticket = searches.take();
-    const fields = queryOf(route, filter, state.me?.profile ?? null);
-    const query = String(new URLSearchParams([...fields, ...Object.entries(options.always ?? {})]));
-    const reply = await requestList(query);
-    if (!isCurrent() || !ticket.isCurrent()) return null;
+  const queryFor = (filter: SearchFilter) =>
+    String(
+      new URLSearchParams([
+        ...queryOf(route, filter, state.me?.profile ?? null),
+        ...Object.entries(options.always ?? {}),
+      ]),
+    );
+
+  /** What is found with this reply. */
+  function withReply(query: string, reply: unknown): Found<Item> {
     // an unchanged reply is the same object, so the list stays the same, too
-    if (reply === found.reply && query === found.query) return found.items;
+    if (reply === found.reply && query === found.query) return found;
     const first = options.read(reply);
     // for the same search, the items that were read further down stay in the list
     const rest = first.length >= pageSize && query === found.query ? without(found.items, first) : [];
     const isWhole = rest.length > 0 ? found.isWhole : first.length < pageSize;
-    found = { query, reply, items: rest.length > 0 ? [...first, ...rest] : first, isWhole };
-    return found.items;
+    return { query, reply, items: rest.length > 0 ? [...first, ...rest] : first, isWhole };
   }
 
   /** Reads the next items when the end of the list is near. */
@@ -86,7 +87,7 @@ export function createSearchScreen<Item extends { id: string }>(
     if (continued === items || isWhole || !last) return;
     continued = items;
     try {
-      const next = await requestList(`${query}${query && "&"}after=${encodeURIComponent(last.id)}`);
+      const next = await api(pathOf(`${query}${query && "&"}after=${encodeURIComponent(last.id)}`));
       if (found.items !== items) return;
       const more = without(options.read(next), items);
       found = { ...found, items: [...items, ...more], isWhole: more.length < pageSize };
@@ -117,14 +118,26 @@ export function createSearchScreen<Item extends { id: string }>(
       card: (item) => options.card(item, owner),
       onEnd: readOn,
     });
+    let query = "";
+    const answers = createServerList<Found<Item>>({
+      api,
+      owner,
+      isCurrent,
+      path() {
+        query = queryFor(filter);
+        return pathOf(query);
+      },
+      read: (reply) => withReply(query, reply),
+      show(next) {
+        found = next;
+        show(found.items);
+      },
+    });
     const rest = createListRest({
       place: root.nextElementSibling as HTMLElement,
       loading: loading(),
       isCurrent,
-      async read() {
-        const items = await findItems(filter, isCurrent);
-        if (items) show(items);
-      },
+      read: answers.refresh,
     });
 
     function show(items: readonly Item[]): void {
