@@ -338,18 +338,22 @@ test("when a refusal cannot be stored, this context shows no conversation any mo
   expect((await ask("/api/people")).error).toBe("Проверка доступа недоступна. Обновите приложение.");
 });
 
-test("a write is sent once; while the server is out of reach only a sign-in, a call and a shared place may try", async () => {
+test("a write is sent once, and after a lost answer the next one tries; only without a network none does", async () => {
   answer = lost;
   const write = { method: "POST", body: "{}" };
   expect((await ask("/api/thread", write)).error).toMatch(/^Подтверждение отправки не получено/);
-  expect((await ask("/api/thread", write)).error).toMatch(/^Нет сети/);
   expect(sent).toHaveLength(1);
-  const urgent = ["/auth/verify", "/api/calls", "/api/calls/restart", "/api/chat-live-locations"];
-  for (const path of urgent) await ask(path, write);
-  expect(sent).toHaveLength(5);
+  expect(reports.at(-1)).toEqual([true]);
   answer = () => json({ ok: true });
-  await ask("/api/people");
   expect(await ask("/api/thread", write)).toMatchObject({ status: 200, data: { ok: true } });
+  expect(reports.at(-1)).toEqual([false]);
+
+  answer = lost;
+  await ask("/api/thread", write);
+  online = false;
+  sent = [];
+  for (const path of ["/api/thread", "/auth/verify"]) expect((await ask(path, write)).error).toMatch(/^Нет сети/);
+  expect(sent).toEqual([]);
 });
 
 test("an upload that the user has stopped does not make the server unreachable", async () => {

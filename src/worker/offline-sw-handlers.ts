@@ -13,7 +13,6 @@ import { type AccessCapture, createSavedAccess } from "./saved-access";
 import { type AnswerStore, findSavedAnswer, type SavedAnswer } from "./saved-answer";
 import { updateSavedCopy, type WaitUntil } from "./saved-copies";
 import { isReadAhead, refuse, type SavedRead } from "./saved-read";
-import { signInEffect } from "./sign-in-writes";
 import { followWrittenAccount } from "./written-account";
 import { createWrittenSince } from "./written-since";
 
@@ -67,12 +66,6 @@ export interface OfflineHandlerOptions {
 type Reason = "network" | "pending" | "server" | "stale";
 
 const isProbe = ({ headers }: Request) => headers.get("x-quilba-connectivity-probe") === "1";
-
-/**
- * Writes that are useless later, so they are tried even while the server seems unreachable. During a call behind
- * another app the page sends nothing else, and would never learn that the server is back.
- */
-const forThisMoment = new Set(["/api/calls", "/api/calls/restart", "/api/chat-live-locations"]);
 
 export function createOfflineHandlers({
   fetcher = (request) => fetch(request),
@@ -329,11 +322,12 @@ export function createOfflineHandlers({
       return reply;
     },
 
-    /** Sends a request of any other method, exactly once. */
+    /**
+     * Sends a request of any other method, exactly once. Each one tries: after a lost answer the line may be back, and
+     * nobody presses a button to hear what the device believes.
+     */
     async mutation(request: Request, url: URL): Promise<Response> {
-      const isCutOff = !isOnline() && !networkVerified;
-      const mayTry = reachable || forThisMoment.has(url.pathname) || signInEffect(url.pathname) !== undefined;
-      if (isCutOff || !mayTry) {
+      if (!isOnline() && !networkVerified) {
         notify(true);
         return offlineError("Нет сети. Отправка и изменения недоступны. Текст остаётся в черновике.");
       }

@@ -1,7 +1,4 @@
-/**
- * The writes below /auth/, and what each can do to the account that the device belongs to. They are sent even while the
- * server seems unreachable: nobody could sign in otherwise.
- */
+/** The writes below /auth/, and what each can do to the account that the device belongs to. */
 const signInWrites = {
   request: "nothing",
   "phone-account-choice-cancel": "nothing",
