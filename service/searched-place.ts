@@ -23,7 +23,6 @@ export interface Territory extends NamedPlace {
 /** The words of a name, each after a space. "The whole world" counts as no name. */
 function wordsOf(name: string): string {
   const words = fold(name)
-    .replaceAll("ё", "е")
     .replace(/[^\p{L}\p{N}]+/gu, " ")
     .trim();
   return words === "" || words === "весь мир" ? "" : ` ${words}`;

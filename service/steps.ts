@@ -42,4 +42,6 @@ export const steps: readonly string[] = [
    update dating_profiles set pin_set = 1000 * strftime('%s', 'now');
    alter table accounts add column phone_chosen integer not null default 0;
    alter table sign_ins add column sender text not null default '';`,
+  // it held names with "ё", which a search for "е" doesn't find; the next start fills it again
+  "drop table if exists searched_people;",
 ];

@@ -71,6 +71,8 @@ test("people are found by place and distance, role and nickname", async () => {
     ["lat=59.9&lng=30.3&radius=50", false],
     [`role=${encodeURIComponent("Мастер")}&role=${encodeURIComponent("Курьер")}`, false],
     ["q=%40anna_bel", true],
+    ["q=белова анна", true],
+    ["q=белова борис", false],
     [`district=${encodeURIComponent("вахитовский")}`, true],
     [`city=${encodeURIComponent("Москва")}`, false],
   ];

@@ -1,7 +1,6 @@
 import type { Hono } from "hono";
 import { isRecord } from "../../src/kit/records";
 import { idOf, readBody } from "../body";
-import { fold } from "../matches";
 import { once } from "../once";
 import { isApart } from "../privacy";
 import { reach, readSearch } from "../searched-place";
@@ -52,7 +51,7 @@ export function findServices(
          and matches(@words, beauty_services.title, name, beauty_orgs.title)
          and ${isPublicService("beauty_services")} and not ${isApart("beauty_services.owner", "@account")}
        order by beauty_services.created desc, beauty_services.id`,
-      { account, words: fold(query.q), least: readBound(query.min_price), most: readBound(query.max_price) },
+      { account, words: query.q ?? "", least: readBound(query.min_price), most: readBound(query.max_price) },
     )
     .filter(isMeant);
   const profiles = new Map<string, Record<string, unknown>>();

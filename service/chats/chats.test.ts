@@ -203,12 +203,14 @@ test("a setting is one's own, but for the lifetime of messages; the sixth pinned
   expect((await set("pinned", false)).status).toBe(200);
 });
 
-test("search minds the case and leaves deleted messages out", async () => {
-  const [first, , third] = [await say(anna, "Пирог 100%"), await say(anna, "пирог"), await say(anna, "Пирог")];
+test("search finds words in any order and leaves deleted messages out", async () => {
+  const [first, second] = [await say(anna, "Пирог Артёма, 100%"), await say(anna, "пирог")];
+  const third = await say(anna, "Пирог");
   await act(anna, third, "delete");
   const found = async (q: string) =>
     (await thread(boris, `&q=${encodeURIComponent(q)}`)).body.messages.map((one: { id: string }) => one.id);
-  expect(await found("Пирог")).toEqual([first]);
+  expect(await found("Пирог")).toEqual([first, second]);
+  expect(await found("артема пирог")).toEqual([first]);
   expect(await found("%")).toEqual([first]);
   expect(await found("' or 1=1 --")).toEqual([]);
 });

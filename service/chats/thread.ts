@@ -48,7 +48,7 @@ const columns = `
 const older = `${columns} and shown.created < @from order by shown.created desc limit @limit`;
 const newer = `${columns} and shown.created >= @from order by shown.created limit @limit`;
 const between = `${columns} and shown.created >= @first and shown.created < @from order by shown.created`;
-const matching = `${columns} and shown.created < @from and shown.deleted = 0 and instr(shown.body, @text) > 0
+const matching = `${columns} and shown.created < @from and shown.deleted = 0 and matches(@text, shown.body)
   order by shown.created desc limit @limit`;
 
 function readCursor(text: string): number {

@@ -1,3 +1,4 @@
+import { searchedParts } from "../../src/kit/search-text";
 import { peopleAtOnce } from "../../src/model/person";
 import { visiblePhone } from "../chats/inbox";
 import { earthRadiusKm, vectorOf } from "../distances";
@@ -19,8 +20,10 @@ const known = `select @account union all select peer from relations where accoun
 const hasNumber = `(account in (select account from logins where instr(contact, @number)) and exists (
   select 1 from accounts one where one.id = searched_people.account and instr(${visiblePhone("one")}, @number)))`;
 
+/** A name has no more words, and SQLite takes no condition of any length. */
+const mostParts = 20;
+
 export interface PeopleSearch extends Search {
-  /** Text in lower case. */
   words: string;
   roles: readonly string[];
   courier: string;
@@ -46,11 +49,16 @@ export function findPeople({ one, all }: Service, account: string, search: Peopl
   const roles = wantedRoles.map((role, index) => [`role${index}`, JSON.stringify(role)] as const);
   const number = words.replace(/[\s()+-]/g, "").replace(/^8(?=\d{10}$)/, "7");
   const isNumber = /^\d{4,}$/.test(number);
+  // the stored words are folded already: folding them for each search would take ten times as long
+  const parts = searchedParts(words)
+    .slice(0, mostParts)
+    .map((part, index) => [`part${index}`, part] as const);
+  const hasWords = `(${parts.map(([name]) => `instr(words, @${name})`).join(" and ")})`;
   const isFound = [
     `account not in (${apart})`,
     ...roles.map(([name]) => `instr(roles, @${name})`),
     courier && "courier = @courier",
-    words && (isNumber ? `(instr(words, @words) or ${hasNumber})` : "instr(words, @words)"),
+    parts.length > 0 && (isNumber ? `(${hasWords} or ${hasNumber})` : hasWords),
     places &&
       radius === null &&
       `exists (select 1 from searched_places where account = searched_people.account and ${inPlaces})`,
@@ -58,8 +66,8 @@ export function findPeople({ one, all }: Service, account: string, search: Peopl
     .filter(Boolean)
     .join(" and ");
   const values = {
-    ...{ account, words, number, courier, after, most: peopleAtOnce },
-    ...{ places: JSON.stringify(places?.map(({ names }) => names)), ...Object.fromEntries(roles) },
+    ...{ account, number, courier, after, most: peopleAtOnce },
+    ...{ places: JSON.stringify(places?.map(({ names }) => names)), ...Object.fromEntries([...roles, ...parts]) },
   };
   const read = (sql: string, more: object): string[] =>
     all<{ account: string }>(sql, { ...values, ...more }).map((row) => row.account);

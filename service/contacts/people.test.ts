@@ -1,5 +1,7 @@
 import { beforeEach, expect, test } from "vitest";
 import { peopleAtOnce } from "../../src/model/person";
+import { createServer } from "../server";
+import { openService } from "../service";
 import { openTestService, type TestBrowser } from "../test-service";
 
 let world: ReturnType<typeof openTestService>;
@@ -100,4 +102,20 @@ test("a search knows the newest name, and a number only if its owner shows it", 
   expect(await names("8 916 123-45-67")).toEqual([]);
   service.run("update accounts set phone_visibility = 'all' where id = 'p5'");
   expect(await names("8 916 123-45-67")).toEqual(["Ёлка"]);
+});
+
+test("people of older data are found without the dots of their name", async () => {
+  const old = openTestService({
+    fill(data) {
+      const before = openService({ data, port: 0, site: "http://app.localhost", files: data });
+      createServer(before);
+      const profile = JSON.stringify({ name: "Артём Ковалёв" });
+      before.run("insert into accounts (id, created, nickname, profile) values ('artem', 0, 'art', ?)", profile);
+      before.run("update searched_people set words = 'артём ковалёв'");
+      before.db.pragma("user_version = 4");
+      before.db.close();
+    },
+  });
+  const { body } = await old.person("Борис").get("/api/people?q=ковалев артем");
+  expect(body.map(({ id }: Found) => id)).toEqual(["artem"]);
 });

@@ -2,7 +2,6 @@ import type { Hono } from "hono";
 import { isRecord } from "../../src/kit/records";
 import { type PublicPerson, peopleAtOnce } from "../../src/model/person";
 import { visiblePhone } from "../chats/inbox";
-import { fold } from "../matches";
 import { isApart } from "../privacy";
 import { Refusal } from "../refusal";
 import { activeTerritories, reach, readSearch } from "../searched-place";
@@ -53,7 +52,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     const search = readSearch(service, context.var.account, query);
     const { courier = "", after = "" } = query;
     // people describe their offers in the text about themselves
-    const words = fold(query.q).replace(/^@/, "");
+    const words = (query.q ?? "").trim().replace(/^@/, "");
     const asked = context.req.queries("id");
     const ids =
       asked?.slice(0, peopleAtOnce) ??

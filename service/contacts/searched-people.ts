@@ -12,7 +12,7 @@ export const tables = `
   create table if not exists searched_people (
     account text not null unique references accounts (id) on delete cascade,
     name text not null,
-    -- the name, the nickname and the text about themselves in lower case
+    -- the name, the nickname and the text about themselves, folded for comparison
     words text not null,
     roles text not null,
     courier text not null,

@@ -3,7 +3,6 @@ import type { Hono } from "hono";
 import { longestMessage } from "../../src/model/longest-texts";
 import { choiceOf, idOf, neededText, pointOf, readBody, textOf } from "../body";
 import { openChat } from "../chats/chats";
-import { fold } from "../matches";
 import { once } from "../once";
 import { isBlocked, isContact } from "../privacy";
 import { Refusal } from "../refusal";
@@ -81,7 +80,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       account: context.var.account,
       now: now(),
       pageSize,
-      words: fold(q),
+      words: q ?? "",
       place: JSON.stringify(readPlace(service, context.var.account, query)),
     };
     const own = `from members join chats on chats.id = chat

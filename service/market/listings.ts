@@ -1,7 +1,6 @@
 import type { Hono } from "hono";
 import type { Listing, ListingStatus } from "../../src/model/listing";
 import { beautyAudienceIds } from "../../src/worker/listing-rows";
-import { fold } from "../matches";
 import { isApart, takesCalls } from "../privacy";
 import { Refusal } from "../refusal";
 import { readPlace } from "../searched-place";
@@ -159,7 +158,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       owner,
       kind,
       category,
-      words: fold(query.q),
+      words: query.q ?? "",
       place: JSON.stringify(readPlace(service, account, query)),
       lat: around("lat"),
       lng: around("lng"),

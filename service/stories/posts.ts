@@ -3,7 +3,6 @@ import type { Hono } from "hono";
 import { longestPost } from "../../src/model/longest-texts";
 import { statusDays, statusEnd } from "../../src/model/status-life";
 import { choiceOf, idOf, neededText, numberOf, pointOf, readBody, textOf } from "../body";
-import { fold } from "../matches";
 import { needOwnFile } from "../media/files";
 import { once } from "../once";
 import { isApart } from "../privacy";
@@ -148,7 +147,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       account,
       now: now(),
       kind: kind ?? "post",
-      words: fold(q),
+      words: q ?? "",
       place: JSON.stringify(readPlace(service, account, query)),
     };
     const isWanted = `matches(@words, source.body, source.topic, accounts.name)

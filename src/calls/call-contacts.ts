@@ -1,6 +1,7 @@
 import type { AddressBookContact, AddressBookMatch } from "../contacts/address-book";
 import { numberDigits, numberSearch } from "../contacts/number-search";
 import { textOf } from "../kit/records";
+import { createTextSearch, foldText } from "../kit/search-text";
 import type { PublicPerson } from "../model/person";
 import { simPhoneUri } from "./sim-phone";
 
@@ -95,12 +96,11 @@ export function callContacts({
 
 /** Finds people by a part of their name or number. */
 export function filterCallContacts(contacts: readonly CallContact[], search: string): readonly CallContact[] {
-  const query = search.trim().toLocaleLowerCase("ru");
-  if (!query) return contacts;
-  const isSearched = numberSearch(query);
+  if (!search.trim()) return contacts;
+  const isFound = createTextSearch(search);
+  const isSearched = numberSearch(search);
   return contacts.filter(
     ({ name, simPhones }) =>
-      name.toLocaleLowerCase("ru").includes(query) ||
-      (isSearched !== null && simPhones.some((phone) => isSearched(numberDigits(phone)))),
+      isFound(foldText(name)) || (isSearched !== null && simPhones.some((phone) => isSearched(numberDigits(phone)))),
   );
 }

@@ -5,6 +5,7 @@ import { shortDateTime } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { isAbort, messageOf } from "../kit/records";
+import { createTextSearch, foldText } from "../kit/search-text";
 import { starredName } from "../model/attachment-names";
 import { type InboxRow, isInboxRow } from "../model/chat-records";
 import { collectStarredHistory, type StarredMessage } from "./starred-history";
@@ -27,10 +28,8 @@ const card = (item: StarredMessage, owner: string): Markup => {
   }</time>${kind && html`<small>${kind}</small>`}${body && html`<p dir="auto">${body}</p>`}<button class="icon-only" data-icon="next" type="button" data-close data-chat="${chatId}" data-history-jump="${id}">К исходному сообщению</button></article>`;
 };
 
-const small = (text: string | null | undefined): string => text?.toLocaleLowerCase("ru") ?? "";
-
-const passes = (item: StarredMessage, wanted: string): boolean =>
-  [item.body, item.chatName, item.name, kindOf(item)].some((text) => small(text).includes(wanted));
+const searchedText = (item: StarredMessage): string =>
+  foldText([item.body, item.chatName, item.name, kindOf(item)].join("\n"));
 
 /** The starred messages of one conversation, or of all: they stand in the dialog as they are found. */
 export async function allStarred(app: App, chat?: InboxRow): Promise<void> {
@@ -54,10 +53,12 @@ export async function allStarred(app: App, chat?: InboxRow): Promise<void> {
 
   /** Draws the messages that match the search text. Answers how many there are. */
   const drawItems = (): number => {
-    const wanted = small(field.value.trim());
-    const shown = items.filter((item) => passes(item, wanted));
+    const isFound = createTextSearch(field.value);
+    const shown = items.filter((item) => isFound(searchedText(item)));
     if (shown.length === 0) {
-      const none = wanted ? "По запросу ничего не найдено." : "Избранных сообщений в доступной истории нет.";
+      const none = field.value.trim()
+        ? "По запросу ничего не найдено."
+        : "Избранных сообщений в доступной истории нет.";
       fill(list, isRunning ? html`` : html`<p class="hint">${none}</p>`);
     } else
       patchList(

@@ -1,6 +1,7 @@
 import { reportFault } from "../kit/faults";
 import { date } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
+import { createTextSearch, foldText } from "../kit/search-text";
 import { fileViewerPage } from "../media/message-download-route";
 import { mediaUrl } from "../media/message-media";
 import { archivedName } from "../model/attachment-names";
@@ -39,8 +40,6 @@ export function archiveEntries(messages: readonly ChatMessage[]): Record<Archive
   };
 }
 
-const small = (text: string): string => text.toLocaleLowerCase("ru");
-
 /** An address with letters in place of their codes, as people know it. */
 function readable(url: string): string {
   try {
@@ -53,7 +52,7 @@ function readable(url: string): string {
 
 export function isArchiveMatch(entry: ArchiveEntry, text: string): boolean {
   const words = isLink(entry) ? readable(entry.url) : `${entry.media_name ?? ""} ${entry.body}`;
-  return small(words).includes(small(text.trim()));
+  return createTextSearch(text)(foldText(words));
 }
 
 function fileLink(message: ChatMessage, address: ChatAddress): Markup {

@@ -3,6 +3,7 @@ import { closeFromOutside, openDialog } from "../kit/dialogs";
 import { initials } from "../kit/formats";
 import { elementOf, fill, html, type Markup } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
+import { createTextSearch, foldText } from "../kit/search-text";
 import type { AddressBookContact, AddressBookMatch } from "./address-book";
 import { type ContactAction, type ContactActions, type ContactRow, contactMenu, type Membership } from "./contact-menu";
 import { numberDigits, numberSearch } from "./number-search";
@@ -20,8 +21,6 @@ export interface ContactListOptions {
 
 const details = ({ phone, email, comment, info }: AddressBookContact) =>
   [phone, email, comment, info].filter(Boolean).join(" · ");
-
-const lower = (text: string): string => text.toLocaleLowerCase("ru");
 
 const row = ({ contact, match }: ContactRow): Markup => {
   const { id, name } = contact;
@@ -60,10 +59,10 @@ export function mountContactList({ root, scroller, search, open, actions, life }
   });
 
   function drawFound(isOther = false): void {
-    const query = lower(search.value.trim());
-    const isSearched = numberSearch(query);
-    const isFound = (place: number) => texts[place]?.includes(query) || isSearched?.(numbers[place] ?? "");
-    const found = query ? entries.filter((_, place) => isFound(place)) : entries;
+    const hasWords = createTextSearch(search.value);
+    const isSearched = numberSearch(search.value);
+    const isFound = (place: number) => hasWords(texts[place] ?? "") || isSearched?.(numbers[place] ?? "");
+    const found = search.value.trim() ? entries.filter((_, place) => isFound(place)) : entries;
     rows.set(found, { isOther });
     nobody.hidden = found.length > 0 || !isLoaded;
   }
@@ -109,7 +108,7 @@ export function mountContactList({ root, scroller, search, open, actions, life }
     showContacts(contacts: readonly AddressBookContact[]): void {
       entries = contacts;
       texts = contacts.map(({ name, phone, email, comment, info }) =>
-        lower([name, phone, email, comment, info].join(" ")),
+        foldText([name, phone, email, comment, info].join(" ")),
       );
       numbers = contacts.map(({ phone }) => numberDigits(phone));
       isLoaded = true;

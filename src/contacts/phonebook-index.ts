@@ -1,4 +1,5 @@
 import { isRecord } from "../kit/records";
+import { createTextSearch, foldText } from "../kit/search-text";
 import { numberDigits, numberSearch } from "./number-search";
 
 /** One entry of the phone's address book. */
@@ -34,10 +35,6 @@ function readEntry(value: unknown, place: number): PhonebookEntry {
   };
 }
 
-// Russian needs no special rules for lower case, and `toLocaleLowerCase` is eight times slower
-const fold = (text: string): string =>
-  text.normalize("NFKC").toLowerCase().replaceAll("ё", "е").replace(/\s+/g, " ").trim();
-
 /** Keeps every entry, even without a name or a number. */
 export const readPhonebookEntries = (contacts: readonly unknown[]): PhonebookEntry[] => contacts.map(readEntry);
 
@@ -45,20 +42,17 @@ export const readPhonebookEntries = (contacts: readonly unknown[]): PhonebookEnt
 export function createPhonebookIndex(contacts: unknown): PhonebookIndex {
   if (!Array.isArray(contacts)) throw new Error("Не удалось прочитать телефонную книгу");
   const entries = readPhonebookEntries(contacts);
-  const texts = entries.map(({ name, phones, emails }) => fold([name, ...phones, ...emails].join(" ")));
+  const texts = entries.map(({ name, phones, emails }) => foldText([name, ...phones, ...emails].join(" ")));
   const numbers = entries.map(({ phones }) => phones.map(numberDigits));
 
   return {
     size: entries.length,
     search(query = "") {
-      const text = fold(query);
-      if (!text) return entries;
+      if (!query.trim()) return entries;
+      const isFound = createTextSearch(query);
       const isSearched = numberSearch(query);
-      const terms = text.split(" ");
-      return entries.filter((_, place) =>
-        isSearched
-          ? texts[place]?.includes(text) || numbers[place]?.some(isSearched)
-          : terms.every((term) => texts[place]?.includes(term)),
+      return entries.filter(
+        (_, place) => isFound(texts[place] ?? "") || (isSearched && numbers[place]?.some(isSearched)),
       );
     },
   };

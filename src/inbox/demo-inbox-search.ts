@@ -3,6 +3,7 @@ import { createReadHistories, type ReadHistories, type SearchedMessage } from ".
 import { orElse } from "../kit/faults";
 import { historiesAtOnce, historyPages } from "../kit/history-pages";
 import { statusOf } from "../kit/records";
+import { createTextSearch, foldText } from "../kit/search-text";
 import { serverNow } from "../kit/server-time";
 import { sideBySide } from "../kit/side-by-side";
 import { unnamedAttachment } from "../model/attachment-names";
@@ -70,7 +71,8 @@ export async function searchInboxHistory({
   histories = createReadHistories(),
   readPrepared = async () => new Map(),
 }: InboxHistoryOptions): Promise<InboxHistoryResult | undefined> {
-  const wanted = query.trim().toLowerCase();
+  const wanted = foldText(query).trim();
+  const isFound = createTextSearch(query);
   const result: InboxHistoryResult = { hits: [], pages: 0, complete: true, offline: false };
   if (!wanted) return result;
   const isDate = mayNameDate(wanted);
@@ -88,7 +90,7 @@ export async function searchInboxHistory({
     const now = serverNow();
     for (const { id, body, created, expires, hasFile } of messages) {
       if (expires !== null && expires <= now) continue;
-      if (!body.toLowerCase().includes(wanted) && !(isDate && inboxDateSearch(created).includes(wanted))) continue;
+      if (!isFound(foldText(body)) && !(isDate && inboxDateSearch(created).includes(wanted))) continue;
       const shown = body || (hasFile ? unnamedAttachment : "");
       result.hits.push({ chatId: chat.id, chatName: chat.name, messageId: id, body: shown, created });
     }

@@ -2,8 +2,8 @@ import type { Api, App } from "../app/app";
 import type { InboxFilter } from "../chats/inbox-order";
 import { elementOf, html, type Markup } from "../kit/html";
 import { isRecord, messageOf, textOf } from "../kit/records";
+import { createTextSearch, foldText } from "../kit/search-text";
 import type { InboxRow } from "../model/chat-records";
-import { foldText } from "./inbox-search-order";
 
 /** Communities of the public catalogue, as the search of the chat list offers them: to join, or to apply. */
 
@@ -36,11 +36,11 @@ export function catalogMembershipCaption({ membership, access }: Pick<CatalogMat
   }
 }
 
-function readMatch(row: unknown, text: string): CatalogMatch | null {
+function readMatch(row: unknown, isFound: (text: string) => boolean): CatalogMatch | null {
   if (!isRecord(row) || typeof row.id !== "string" || !row.id || !textOf(row.title).trim()) return null;
   const format = formats.find((one) => one === row.format);
   const access = accesses.find((one) => one === row.access);
-  const isMeant = [row.title, row.topic, row.description].some((field) => foldText(textOf(field)).includes(text));
+  const isMeant = isFound(foldText([row.title, row.topic, row.description].map(textOf).join("\n")));
   if (!format || !access || !isMeant) return null;
   const [title, description, rules] = [textOf(row.title), textOf(row.description), textOf(row.rules)];
   const membership = memberships.find((one) => one === row.membership) ?? null;
@@ -54,12 +54,12 @@ export function inboxCatalogRows(
   joined: readonly Pick<InboxRow, "id">[],
   filter: InboxFilter = "all",
 ): CatalogMatch[] {
-  const text = foldText(query);
-  if (!text || !["all", "group", "channel"].includes(filter)) return [];
+  if (!query.trim() || !["all", "group", "channel"].includes(filter)) return [];
+  const isFound = createTextSearch(query);
   const met = new Set(joined.map(({ id }) => id));
   const found: CatalogMatch[] = [];
   for (const row of rows) {
-    const match = readMatch(row, text);
+    const match = readMatch(row, isFound);
     if (!match || met.has(match.id) || (filter !== "all" && (match.format === "Канал") !== (filter === "channel")))
       continue;
     met.add(match.id);

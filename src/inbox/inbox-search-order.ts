@@ -1,3 +1,4 @@
+import { createTextSearch, foldText } from "../kit/search-text";
 import type { InboxRow } from "../model/chat-records";
 
 /** Which conversations a search text means, and in which order they stand. */
@@ -5,9 +6,6 @@ import type { InboxRow } from "../model/chat-records";
 export type DisplayName = (row: InboxRow) => string;
 
 const nameOf: DisplayName = (row) => row.name;
-
-/** Without a locale, which takes eight times as long: Russian has no rules of its own for small letters. */
-export const foldText = (text: string): string => text.normalize("NFKC").trim().toLowerCase().replace(/\s+/g, " ");
 
 /** The number as it is stored. A Russian one may be written with 8 in place of +7. */
 function phoneDigits(text: string): string {
@@ -17,16 +15,16 @@ function phoneDigits(text: string): string {
 
 /** Makes the test for a search text once, for many rows. */
 function createMatch(query: string, displayName: DisplayName): (row: InboxRow) => boolean {
-  const text = foldText(query);
+  const text = query.trim();
   if (!text) return () => true;
-  const name = text.replace(/^@/, "");
+  const isFound = createTextSearch(text.replace(/^@/, ""));
   const digits = phoneDigits(query);
   const isNumber = /^[\d+\s().-]+$/.test(query) && digits.length >= 3;
   // the beginning of a number that will have 11 digits
   const begunWith8 = !text.startsWith("+") && /^8\d{3}/.test(digits) && `7${digits.slice(1)}`;
   return (row) => {
     const names = new Set([displayName(row), row.name, row.title, row.nickname]);
-    for (const one of names) if (foldText(one ?? "").includes(name)) return true;
+    if (isFound(foldText([...names].join("\n")))) return true;
     if (!isNumber || !row.phone) return false;
     const phone = phoneDigits(row.phone);
     return phone.includes(begunWith8 && phone.startsWith("7") ? begunWith8 : digits);
@@ -48,7 +46,7 @@ export function orderInboxSearch(
   query: string,
   displayName: DisplayName = nameOf,
 ): InboxRow[] {
-  if (!foldText(query)) return [...rows];
+  if (!query.trim()) return [...rows];
   const found = rows.filter(createMatch(query, displayName));
   return found.sort((one, other) => inboxSearchRank(one) - inboxSearchRank(other));
 }

@@ -1,4 +1,5 @@
 import { type CountForms, counted } from "../kit/formats";
+import { foldText } from "../kit/search-text";
 import type { Listing } from "../model/listing";
 
 /** Searches and sorts the listings that a screen holds. */
@@ -29,12 +30,9 @@ const forms: CountForms = ["объявление", "объявления", "об
 /** "3 объявления" */
 export const listingCount = (count: number): string => counted(count, forms);
 
-const lowerCase = (text: string | undefined): string => (text ?? "").toLocaleLowerCase("ru");
-
 /** A text as lower-case words with one space between them. */
 const wordsOf = (text: string | undefined): string =>
-  lowerCase(text?.normalize("NFKC"))
-    .replaceAll("ё", "е")
+  foldText(text ?? "")
     .replace(/[^\p{L}\p{N}]+/gu, " ")
     .trim();
 
@@ -50,7 +48,7 @@ function ofEach<Value extends object>(read: (listing: Listing) => Value): (listi
   };
 }
 
-const placeNames = ofEach(({ city, district }) => ({ city: lowerCase(city), district: lowerCase(district) }));
+const placeNames = ofEach(({ city, district }) => ({ city: foldText(city ?? ""), district: foldText(district ?? "") }));
 
 const searchedText = ofEach((listing) => {
   const title = wordsOf(listing.title);
@@ -86,7 +84,7 @@ export function findListings(listings: readonly Listing[], filters: MarketFilter
   const { words } = searchedWords(filters.q);
   const exact = exactNames.filter((name) => filters[name]);
   // a phone's keyboard ends the word that it suggests with a space
-  const [city, district] = [lowerCase(filters.city).trim(), lowerCase(filters.district).trim()];
+  const [city, district] = [foldText(filters.city ?? "").trim(), foldText(filters.district ?? "").trim()];
   const [min, max] = [filters.min ? Number(filters.min) : -Infinity, filters.max ? Number(filters.max) : Infinity];
   return listings.filter(
     (listing) =>

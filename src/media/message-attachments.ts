@@ -3,6 +3,7 @@ import { closeWhenGone, openDialog } from "../kit/dialogs";
 import { fill, html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { isRecord, messageOf } from "../kit/records";
+import { createTextSearch, foldText } from "../kit/search-text";
 import { createTickets, type Ticket } from "../kit/ticket";
 import { type AttachmentCameraOptions, createAttachmentCamera } from "./attachment-camera";
 import { type AttachmentItem, attachmentMenuMarkup, contactDraft } from "./attachment-menu";
@@ -20,8 +21,7 @@ interface AttachmentContactsOptions {
 const readContacts = (reply: unknown): Record<string, unknown>[] =>
   Array.isArray(reply) ? reply.filter(isRecord).filter(({ name }) => typeof name === "string" && name) : [];
 
-const searchable = ({ name, phone, email }: Record<string, unknown>) =>
-  [name, phone, email].join("\n").toLocaleLowerCase("ru");
+const searchable = ({ name, phone, email }: Record<string, unknown>) => foldText([name, phone, email].join("\n"));
 
 /** Lets the user choose somebody from the address book. */
 async function showContacts({ api, view, tell, isCurrent, onChosen }: AttachmentContactsOptions): Promise<void> {
@@ -45,8 +45,8 @@ async function showContacts({ api, view, tell, isCurrent, onChosen }: Attachment
   const texts = contacts.map(searchable);
   if (field)
     field.oninput = () => {
-      const wanted = field.value.trim().toLocaleLowerCase("ru");
-      for (const [index, row] of rows.entries()) row.hidden = !texts[index]?.includes(wanted);
+      const isFound = createTextSearch(field.value);
+      for (const [index, row] of rows.entries()) row.hidden = !isFound(texts[index] ?? "");
       if (nobody) nobody.hidden = rows.some((row) => !row.hidden);
     };
   for (const [index, row] of rows.entries())

@@ -2,6 +2,7 @@ import { mountNearCards } from "../forms/near-cards";
 import { fill, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import type { Lifetime } from "../kit/lifetime";
+import { createTextSearch, foldText } from "../kit/search-text";
 import { serverNow } from "../kit/server-time";
 import { offerUnseenPhoto } from "../media/message-media";
 import type { NoteOperation } from "./note-operation";
@@ -28,14 +29,12 @@ export interface ShownTopic {
   onlyFavorites: boolean;
 }
 
-const small = (text: string) => text.toLocaleLowerCase("ru");
-
 export function mountNoteList({ root, scroller, life }: NoteListOptions) {
   const part = (selector: string) => root.querySelector(selector) as HTMLElement;
   const [unsent, rest] = [part(".unsent"), part(".no-notes")];
   const search = part("[type=search]") as HTMLInputElement;
-  /** The texts in small letters, made once for each note: a search goes through thousands of them at every key. */
-  const smallTexts = new WeakMap<Note, string>();
+  /** The texts as they are searched, folded once for each note: a search goes through thousands of them at every key. */
+  const foldedTexts = new WeakMap<Note, string>();
   let shown: ShownTopic | undefined;
   /** The notes of the server, with the changes that this device has delivered since. */
   let notes: readonly Note[] = [];
@@ -54,17 +53,17 @@ export function mountNoteList({ root, scroller, life }: NoteListOptions) {
   life.listen(root, "error", offerUnseenPhoto, { capture: true });
   life.listen(search, "input", () => drawNotes({ isOther: true }));
   // so that the first key needn't wait for it
-  life.listen(search, "focus", () => void notes.map(smallTextOf));
+  life.listen(search, "focus", () => void notes.map(foldedTextOf));
   life.own(() => clearTimeout(timer));
 
-  function smallTextOf(note: Note): string {
-    const text = smallTexts.get(note) ?? small(note.body);
-    smallTexts.set(note, text);
+  function foldedTextOf(note: Note): string {
+    const text = foldedTexts.get(note) ?? foldText(note.body);
+    foldedTexts.set(note, text);
     return text;
   }
 
-  function drawUnsent({ topic, operations }: ShownTopic, text: string): void {
-    const waiting = unsentIn(topic, operations, notes).filter(({ body: { body } }) => small(body).includes(text));
+  function drawUnsent({ topic, operations }: ShownTopic, isFound: (text: string) => boolean): void {
+    const waiting = unsentIn(topic, operations, notes).filter(({ body: { body } }) => isFound(foldText(body)));
     if (waiting.length === 0) return void unsent.replaceChildren();
     if (!unsent.firstChild) fill(unsent, unsentHead);
     patchList(unsent.lastElementChild as Element, waiting, "data-operation", ({ operation }) => operation, unsentCard);
@@ -91,12 +90,10 @@ export function mountNoteList({ root, scroller, life }: NoteListOptions) {
 
   function drawNotes(change?: { isOther: boolean }): void {
     if (!shown || life.ended) return;
-    const text = small(search.value);
+    const isFound = createTextSearch(search.value);
     const { onlyFavorites } = shown;
-    drawUnsent(shown, text);
-    const found = notes.filter(
-      (note) => (!onlyFavorites || note.pinned) && (!text || smallTextOf(note).includes(text)),
-    );
+    drawUnsent(shown, isFound);
+    const found = notes.filter((note) => (!onlyFavorites || note.pinned) && isFound(foldedTextOf(note)));
     cards.set(found, change);
     if (!shown.notes) showInstead(loadingNotes);
     else if (found.length > 0) showInstead(undefined);

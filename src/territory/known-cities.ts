@@ -1,3 +1,4 @@
+import { foldText } from "../kit/search-text";
 import type { CountryCode } from "./location-countries";
 
 /** Cities that can be chosen without a map or a network, by country. */
@@ -22,12 +23,10 @@ const knownCities = new Map(
   Object.entries(cities).flatMap(([code, names]) => names.split(", ").map((name) => [name, code])),
 );
 
-const lower = (text: string) => text.toLocaleLowerCase("ru");
-
 /** The known cities whose names begin with this text. */
 export const cityPrefixes = (text: string): string[] =>
-  [...knownCities.keys()].filter((name) => lower(name).startsWith(lower(text.trim())));
+  [...knownCities.keys()].filter((name) => foldText(name).startsWith(foldText(text.trim())));
 
 /** The code of the country of a known city. */
 export const countryOfCity = (name: string): string =>
-  [...knownCities].find(([known]) => lower(known) === lower(name.trim()))?.[1] ?? "";
+  [...knownCities].find(([known]) => foldText(known) === foldText(name.trim()))?.[1] ?? "";

@@ -1,3 +1,6 @@
+import { textOf } from "../kit/records";
+import { foldText } from "../kit/search-text";
+
 /** The countries that place fields suggest, by their codes. Any other country can be typed. */
 const countries = {
   ru: "Россия",
@@ -31,8 +34,7 @@ export type CountryCode = keyof typeof countries;
 export const countryNames: readonly string[] = Object.values(countries);
 
 /** A name for comparison: case doesn't matter, and "ё" equals "е". */
-export const plainName = (name: unknown): string =>
-  (typeof name === "string" ? name : "").trim().toLocaleLowerCase("ru").replaceAll("ё", "е");
+export const plainName = (name: unknown): string => foldText(textOf(name)).trim();
 
 const codes = new Map([
   ...Object.entries(countries).map(([code, name]) => [plainName(name), code] as const),

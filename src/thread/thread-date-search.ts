@@ -1,5 +1,6 @@
 import { historyPages } from "../kit/history-pages";
 import { statusOf } from "../kit/records";
+import { createTextSearch, foldText } from "../kit/search-text";
 import type { ChatMessage, ThreadPage } from "../model/chat-records";
 import type { ThreadSearchWish } from "./shown-history";
 import { compareMessage } from "./thread-history";
@@ -31,7 +32,7 @@ export const threadServerQuery = (text: string): string => (threadDateRange(text
 export function threadSearchMatch({ created, body }: Pick<ChatMessage, "created" | "body">, text: string): boolean {
   const range = threadDateRange(text);
   if (range) return created >= range.start && created < range.end;
-  return body.toLowerCase().includes(text.toLowerCase());
+  return createTextSearch(text)(foldText(body));
 }
 
 /** Whether the page has to search the whole history itself, because the server can't search for this. */

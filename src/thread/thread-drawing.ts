@@ -99,7 +99,7 @@ export function createThreadDrawing({
     );
     if (rows.length === 0) {
       const none = starredOnly ? "Избранных сообщений в доступной истории нет." : "Сообщений пока нет";
-      const nothing = search ? "Совпадений нет. Поиск учитывает регистр букв." : none;
+      const nothing = search ? "Совпадений нет." : none;
       const text = isCollecting(history.plain) ? "Поиск продолжается…" : nothing;
       if (list.textContent !== text) fill(list, html`<div class="empty">${text}</div>`);
       changed = false;

@@ -15,11 +15,11 @@ function statusText({ wish, plain }: ShownHistory, page: ThreadPage, found: numb
   }
   if (page.offlineSearch) {
     const reach = page.offlineSearchComplete ? "вся сохранённая история" : "история загружена не полностью";
-    return `Найдено на устройстве: ${found} · ${reach} · с учётом регистра`;
+    return `Найдено на устройстве: ${found} · ${reach}`;
   }
   if (search) {
     const more = plain.nextCursor ? " · доступны предыдущие совпадения" : "";
-    return `Найдено: ${found}${more} · поиск с учётом регистра`;
+    return `Найдено: ${found}${more}`;
   }
   return isPageOffline() ? "Сохранённая переписка · без связи" : "";
 }

@@ -40,8 +40,7 @@ test.each([
   ["mine=all&q=", ["boat", "ended", "work", "own"]],
   ["mine=1", ["own"]],
   ["q= ЛОДКА с вёс", ["boat"]],
-  // these similar letters are not treated as equal
-  ["q=веслами", []],
+  ["q=веслами лодка", ["boat"]],
   ["q=@ladoga", ["work"]],
   ["kind=Работа&category=Доставка", ["work"]],
   ["country=россия&city=челны ", ["ended"]],

@@ -1,4 +1,5 @@
 import { isRecord, textOf } from "../kit/records";
+import { createTextSearch, foldText } from "../kit/search-text";
 import type { LoadedSnapshot, OfflineStore } from "../store/offline-store";
 import { beautyAudienceIds } from "./listing-rows";
 import { offlineCacheKey } from "./offline-policy";
@@ -32,11 +33,11 @@ const newestLists = ["/api/listings?mine=all", "/api/listings"];
 export const mostRows = 500;
 const mostKilometres = 40_000;
 
-const lower = (value: unknown): string => textOf(value).toLocaleLowerCase("ru");
+const fold = (value: unknown): string => foldText(textOf(value));
 const createdOf = ({ created }: Row): number => Number(created);
 
 const searchedText = ({ title, body, name, bio, topic, description, nickname, phone }: Row): string =>
-  lower([title, body, name, bio, topic, description, nickname && `@${nickname}`, phone].map(textOf).join(" "));
+  fold([title, body, name, bio, topic, description, nickname && `@${nickname}`, phone].map(textOf).join(" "));
 
 /**
  * The saved lists to search. Rows have no coordinates, so a search around a point needs an answer for the same area.
@@ -50,7 +51,8 @@ function listsToSearch(url: URL, radius: number): string[] {
 
 function createFilter({ searchParams: fields }: URL, owner: string): (row: Row) => boolean {
   const wanted = (name: string) => fields.get(name) ?? "";
-  const [q, city, district, country] = ["q", "city", "district", "country"].map((name) => lower(wanted(name).trim()));
+  const [city, district, country] = ["city", "district", "country"].map((name) => fold(wanted(name).trim()));
+  const isFound = createTextSearch(wanted("q"));
   const mine = wanted("mine");
   const isEqual = (name: string, value: unknown) => !wanted(name) || value === wanted(name);
   const isForBeauty = ({ audiences }: Row) =>
@@ -65,10 +67,10 @@ function createFilter({ searchParams: fields }: URL, owner: string): (row: Row) 
       isEqual("kind", row.kind) &&
       isEqual("category", row.category) &&
       (wanted("audience") !== "beauty" || isForBeauty(row)) &&
-      (!country || lower(row.country) === country) &&
-      lower(row.city).includes(city ?? "") &&
-      lower(row.district).includes(district ?? "") &&
-      (!q || searchedText(row).includes(q))
+      (!country || fold(row.country) === country) &&
+      fold(row.city).includes(city ?? "") &&
+      fold(row.district).includes(district ?? "") &&
+      isFound(searchedText(row))
     );
   };
 }

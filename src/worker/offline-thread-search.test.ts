@@ -34,9 +34,9 @@ function search(query: string, saved = pages, epoch = 1) {
 
 const keys = "target=c1&scope=chat&q=Ключи";
 
-test("finds the exact text, oldest first, and believes the newer page", async () => {
+test("finds the words, oldest first, and believes the newer page", async () => {
   const result = await search(keys);
-  expect(result?.value.messages.map(({ id }) => id)).toEqual(["m1", "m4"]);
+  expect(result?.value.messages.map(({ id }) => id)).toEqual(["m0", "m1", "m4"]);
   expect(result).toMatchObject({ saved: 20, value: { offlineSearchComplete: false, offlineSearchPages: 2, ttl: 0 } });
 
   const whole = await search(keys, { ...pages, "/api/thread?before=p3&scope=chat&target=c1": { messages: [] } });

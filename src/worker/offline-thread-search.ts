@@ -1,3 +1,4 @@
+import { createTextSearch, foldText } from "../kit/search-text";
 import { serverNow } from "../kit/server-time";
 import { type HistoryStore, readSavedHistory, type SavedMessage } from "./saved-history";
 
@@ -27,7 +28,7 @@ export interface ThreadSearchResult {
 const isText = (value: string | null, most: number): value is string =>
   value !== null && value.length >= 1 && value.length <= most;
 
-/** Searches the saved history of one conversation for the exact text. */
+/** Searches the saved history of one conversation for the words. */
 export async function searchOfflineThread({
   store,
   owner,
@@ -45,8 +46,9 @@ export async function searchOfflineThread({
   const history = await readSavedHistory({ store, owner, epoch, scope, target, maxPages });
   if (!history) return null;
 
+  const isFound = createTextSearch(wanted);
   const isMatch = ({ deleted, expires, body }: SavedMessage) =>
-    !deleted && !(typeof expires === "number" && expires <= now) && String(body ?? "").includes(wanted);
+    !deleted && !(typeof expires === "number" && expires <= now) && isFound(foldText(String(body ?? "")));
   return {
     saved: history.saved,
     value: {
