@@ -1,3 +1,4 @@
+import { followSaving } from "../forms/kept-mark";
 import { openVersions } from "../forms/version-list";
 import { createChain } from "../kit/chain";
 import { reportFault } from "../kit/faults";
@@ -77,7 +78,7 @@ export async function mountSuggestionForm({
     const edit = edits;
     const value = currentValue();
     try {
-      const done = await queue(async () => {
+      const saving = queue(async () => {
         await reading;
         // the next save in the queue has a newer text
         if (edit !== edits) return null;
@@ -85,6 +86,7 @@ export async function mountSuggestionForm({
         isUnseen = false;
         return saved;
       });
+      const done = await followSaving(form, saving);
       if (!done || !isLatest(edit)) return;
       showVersions(done.row);
       if (done.conflict) status.textContent = told.conflict;
