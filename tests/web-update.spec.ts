@@ -52,8 +52,15 @@ test("a new release waits for a recording and for other windows, and takes over 
 
   const other = await context.newPage();
   await openApp(other, service);
+  const sendsAtOnce = await page.evaluateHandle(
+    (send) => () => window.fetch === send,
+    await page.evaluateHandle(() => fetch),
+  );
   await button.click();
   await expect(card).toContainText("закройте их");
+  expect(await sendsAtOnce.evaluate((check) => check())).toBe(true);
+  // the first wish has been refused by then, and is over for the page, too
+  await page.waitForTimeout(1500);
   expect(await waits(page)).toBe(true);
   await other.close();
 

@@ -62,6 +62,20 @@ test("a waiting worker is asked only while the page is idle, and at most once in
 const origin = "http://app.localhost";
 const own = { id: "1", url: `${origin}/` };
 
+test("a page learns whether another window is in the way, and nothing happens yet", async () => {
+  const answers: unknown[] = [];
+  for (const windows of [[own], [own, { id: "2", url: `${origin}/login` }]]) {
+    const work: Promise<unknown>[] = [];
+    const ports = [{ postMessage: (answer: unknown) => answers.push(answer) }];
+    handleShellActivation(
+      { data: { type: "quilba-is-only-window" }, source: own, ports, waitUntil: (promise) => work.push(promise) },
+      { origin, clients: { matchAll: async () => windows }, skipWaiting: () => Promise.reject(new Error("too early")) },
+    );
+    await Promise.all(work);
+  }
+  expect(answers).toEqual([{ isOnlyWindow: true }, { isOnlyWindow: false }]);
+});
+
 for (const [name, message, source, windows, isHandled, takesOver] of [
   ["the only window", { idle: true }, own, [own, { id: "x", url: "https://other.example/" }], true, true],
   ["one of two windows", { idle: true }, own, [own, { id: "2", url: `${origin}/login` }], true, false],

@@ -1,13 +1,17 @@
+import { askOverPort } from "../kit/ask-over-port";
 import { reportFault } from "../kit/faults";
 import { createLifetime, endWithPage } from "../kit/lifetime";
 import { isMediaInUse } from "../kit/media-in-use";
 import { isRecord } from "../kit/records";
+import { createRounds } from "../kit/rounds";
 
 /**
  * A new release waits beside the running one. A page asks it to take over only while the user is in the middle of
  * nothing, and the worker agrees only when that page is the only window.
  */
 const requestType = "quilba-activate-shell";
+const questionType = "quilba-is-only-window";
+const answerMs = 1000;
 const pauseMs = 5000;
 const silenceMs = 1000;
 const handOverMs = 3000;
@@ -29,8 +33,6 @@ export function shellActivationIdle({
   return [...fields].every((field) => !field.files?.length);
 }
 
-let isSilent = false;
-
 /** Resolves once the page has loaded nothing for a while, neither data nor scripts. */
 function fallSilent(): Promise<void> {
   return new Promise((resolve) => {
@@ -47,13 +49,13 @@ function fallSilent(): Promise<void> {
   });
 }
 
+const askNow = (worker: ServiceWorker) => worker.postMessage({ type: requestType, idle: true });
+
 /**
- * Calls `ask` while the page sends nothing. The browser lets the new worker take over only when the old one is idle: a
+ * Asks the worker to take over while the page sends nothing. The browser lets the new worker take over only when the old one is idle: a
  * request at that moment would wake the old one, and the new one would wait for minutes.
  */
-async function askInSilence(worker: ServiceWorker, ask: () => void): Promise<void> {
-  if (isSilent) return;
-  isSilent = true;
+async function askInSilence(worker: ServiceWorker): Promise<void> {
   const send = globalThis.fetch;
   let endSilence = () => {};
   const isOver = new Promise<void>((resolve) => {
@@ -66,16 +68,30 @@ async function askInSilence(worker: ServiceWorker, ask: () => void): Promise<voi
   await fallSilent();
   worker.addEventListener("statechange", endSilence, { once: true });
   setTimeout(endSilence, handOverMs);
-  ask();
+  askNow(worker);
   await isOver;
   globalThis.fetch = send;
-  isSilent = false;
 }
 
+/** A worker that doesn't answer may still take over. */
+async function hasOtherWindow(worker: ServiceWorker): Promise<boolean> {
+  const answer = await askOverPort(worker, { type: questionType }, answerMs);
+  return isRecord(answer) && answer.isOnlyWindow === false;
+}
+
+let wanted: ServiceWorker | undefined;
+
+/** Somebody who has just closed the other window presses again while the first wish is on its way: it counts, too. */
+const fulfilWish = createRounds(async () => {
+  const worker = wanted;
+  // a wish that would be refused mustn't hold up the page's requests
+  if (worker?.state === "installed" && !(await hasOtherWindow(worker))) await askInSilence(worker);
+});
+
 export function requestActivation(worker: ServiceWorker): void {
-  const ask = () => worker.postMessage({ type: requestType, idle: true });
-  if (navigator.serviceWorker?.controller) void askInSilence(worker, ask);
-  else ask();
+  wanted = worker;
+  if (navigator.serviceWorker?.controller) void fulfilWish();
+  else askNow(worker);
 }
 
 /** Calls `onState` now and at each new state of the worker, until it has taken over or is given up. */
@@ -181,6 +197,7 @@ export interface ActivationMessage {
   data: unknown;
   /** The window that sent the message. */
   source: object | null;
+  ports?: readonly Pick<MessagePort, "postMessage">[];
   waitUntil(work: Promise<unknown>): void;
 }
 
@@ -200,19 +217,23 @@ function isFrom(url: unknown, origin: string): boolean {
   }
 }
 
-/** The worker's side: true when the message was an activation request of an own page. */
+/** The worker's side: true when an own page has asked it to take over, or whether it could. */
 export function handleShellActivation(
   event: ActivationMessage,
   { origin, skipWaiting, clients }: ActivationHandlerOptions,
 ): boolean {
-  const { data, source } = event;
-  if (!isRecord(data) || data.type !== requestType || data.idle !== true) return false;
+  const { data, source, ports } = event;
+  if (!isRecord(data)) return false;
+  const isQuestion = data.type === questionType;
+  if (!isQuestion && (data.type !== requestType || data.idle !== true)) return false;
   if (!isRecord(source) || !source.id || !isFrom(source.url, origin)) return false;
-  const takeOver = async () => {
+  const answer = async () => {
     const windows = await clients.matchAll({ type: "window", includeUncontrolled: true });
     const own = windows.filter(({ url }) => isFrom(url, origin));
-    if (own.length === 1 && own[0]?.id === source.id) await skipWaiting();
+    const isOnlyWindow = own.length === 1 && own[0]?.id === source.id;
+    if (isQuestion) ports?.[0]?.postMessage({ isOnlyWindow });
+    else if (isOnlyWindow) await skipWaiting();
   };
-  event.waitUntil(takeOver());
+  event.waitUntil(answer());
   return true;
 }
