@@ -1,4 +1,4 @@
-import type { Page } from "@playwright/test";
+import type { Locator, Page } from "@playwright/test";
 import { expect } from "./service";
 import { test as base } from "./two-people";
 
@@ -28,13 +28,14 @@ const marks = async (page: Page) => {
   return icons.evaluateAll((all) => all.map((icon) => icon.ariaLabel));
 };
 
-/** Holds the only row with a finger until its menu is there, and lets go. */
-async function hold(page: Page): Promise<void> {
-  const box = await row(page).boundingBox();
+/** Holds something with a finger until its menu is there, and lets go. */
+async function hold(page: Page, held: Locator, title: string): Promise<void> {
+  const box = await held.boundingBox();
   const touch = await page.context().newCDPSession(page);
-  const point = { x: (box?.x ?? 0) + 150, y: (box?.y ?? 0) + 30 };
+  const point = { x: (box?.x ?? 0) + (box?.width ?? 0) / 2, y: (box?.y ?? 0) + (box?.height ?? 0) / 2 };
   await touch.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints: [point] });
-  await expect(page.getByRole("heading", { name: "Борис" })).toBeVisible();
+  await expect(page.getByRole("heading", { name: title })).toBeVisible();
+  await page.locator("#modal").evaluate((sheet) => Promise.all(sheet.getAnimations().map((one) => one.finished)));
   await touch.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
 }
 
@@ -43,7 +44,7 @@ test("what is set for a chat, in the list or inside, is there after a reload", a
   await expect(row(anna)).toBeVisible();
   const wanted = ["Закреплено", "Избранное", "Звук отключён"];
   for (const [index, name] of ["Закрепить наверху", "В избранные чаты", "Без уведомлений"].entries()) {
-    await hold(anna);
+    await hold(anna, row(anna), "Борис");
     await expect(anna.locator(".messenger.open")).toHaveCount(0);
     await press(anna, name);
     await expect(anna.locator("#modal")).toBeHidden();
@@ -73,6 +74,22 @@ test("what is set for a chat, in the list or inside, is there after a reload", a
   expect(await marks(anna)).toEqual(["Закреплено"]);
   await anna.getByRole("button", { name: "Избранное" }).click();
   await expect(anna.locator("#modal")).toContainText("Избранных чатов пока нет.");
+});
+
+test("whoever holds a message and lets go over its menu has chosen nothing yet", async ({ anna }) => {
+  const menu = anna.locator("#modal");
+  for (let time = 0; time < 3; time += 1) {
+    await hold(anna, bubble(anna, "Привет"), "Сообщение");
+    // a press that was let through would have closed the menu, or opened the next step, by the next frames
+    await anna.waitForTimeout(300);
+    await expect(menu.getByRole("heading")).toHaveText("Сообщение");
+    await press(anna, "Закрыть");
+    await expect(menu).toBeHidden();
+  }
+  await hold(anna, bubble(anna, "Привет"), "Сообщение");
+  // the finger's own press counts at once
+  await press(anna, "Ответить");
+  await expect(anna.locator("#replyComposer")).toContainText("Привет");
 });
 
 test("disappearing messages go for both, also from a device without a network", async ({ anna, boris, service }) => {

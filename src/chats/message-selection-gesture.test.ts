@@ -127,3 +127,20 @@ test("a long press picks once, although a context menu and a click come with it"
   expect(picked).toEqual(["m1", "m1"]);
   expect(clicks).toEqual(["m2", "m1"]);
 });
+
+test("a finger that rests for long and leaves over the opened menu presses nothing there", () => {
+  const release = () => find("#m3 p").dispatchEvent(new MouseEvent("click", { bubbles: true, detail: 1 }));
+  pointer("pointerdown");
+  pass(500);
+  pass(3000);
+  pointer("pointerup", 0, { on: "#m3 p" });
+  pass(50);
+  release();
+  expect(clicks).toEqual([]);
+
+  // a key, and the next press
+  find("#m3 p").click();
+  pointer("pointerdown", 0, { on: "#m3 p" });
+  release();
+  expect(clicks).toEqual(["m3", "m3"]);
+});

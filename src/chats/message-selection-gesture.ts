@@ -5,7 +5,7 @@ export interface MessageGestureOptions<Timer = ReturnType<typeof setTimeout>> {
   /** The selector of the elements that can be held; messages by default. Their id is in the data attribute `idName`. */
   rows?: string;
   idName?: string;
-  /** A long press also causes a context menu and a click. Within this time after it, both are ignored. */
+  /** A long press also causes a context menu and a click. Both are ignored until this time after the finger left. */
   echoMs?: number;
   /** Identifies what is on the screen. If that changes during a hold, the hold picks nothing. */
   getContext: () => string;
@@ -88,6 +88,9 @@ export function bindMessageSelectionGesture<Timer = ReturnType<typeof setTimeout
     if (event.pointerId !== hold.pointer || distance > tolerancePx) release();
   });
   listen(["pointerup", "pointercancel", "scroll"], release);
+  listen("pointerup", () => {
+    if (picked.until) picked.until = clock() + echoMs;
+  });
   listen("contextmenu", (event) => {
     const row = freeRowOf(event);
     if (!row) return;
@@ -97,7 +100,9 @@ export function bindMessageSelectionGesture<Timer = ReturnType<typeof setTimeout
   });
   listen("click", (event) => {
     const row = rowOf(event);
-    if (!row || !isEcho(row)) return;
+    // the finger may have left over what the hold has opened; a click with `detail` 0 comes from a key
+    const isRelease = event.detail > 0 && clock() < picked.until;
+    if (!isRelease && !(row && isEcho(row))) return;
     event.preventDefault();
     event.stopPropagation();
   });
