@@ -160,16 +160,17 @@ test("the menu shows and changes what the phone has set", async ({ service, cont
 });
 
 test("without a package nobody is offered one", async ({ service, context, page }) => {
+  const noPackage = "У вас актуальная версия QUILBA. Пакет для Android пока не опубликован.";
   await service.signIn(context, "Анна");
   await openApp(page, service);
   await ways["the menu"]?.(page);
-  await expect(page.locator("#notice")).toHaveText("Не удалось проверить обновление");
+  await expect(page.locator("#notice")).toHaveText(noPackage);
   await context.setOffline(true);
   await ways["the menu"]?.(page);
   await expect(page.locator("#notice")).toHaveText(/^Не удалось связаться с сервером/);
   await context.setOffline(false);
   await page.getByRole("button", { name: "Разделы" }).click();
-  await expect(page.locator("[data-available-version]")).toContainText("Не удалось проверить обновление.");
+  await expect(page.locator("[data-available-version]")).toHaveText(noPackage);
   await expect(page.locator("[data-version-action]")).toBeHidden();
   await page.getByRole("button", { name: "Чаты", exact: true }).click();
   await expect(page.locator(".inbox")).toBeVisible();

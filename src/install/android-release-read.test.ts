@@ -41,6 +41,12 @@ test.each<[string, unknown]>([
   await expect(readAndroidRelease({ fetcher: server(descriptor) })).rejects.toThrow(unconfirmed);
 });
 
+test("a server without a package has nothing to offer, and nothing has failed", async () => {
+  const answer = (status: number) => async () => Response.json({ error: "" }, { status });
+  expect(await readAndroidRelease({ fetcher: answer(404) })).toBeNull();
+  await expect(readAndroidRelease({ fetcher: answer(502) })).rejects.toThrow("Не удалось проверить данные сборки");
+});
+
 const otherFile = "Не удалось подтвердить файл APK";
 test.each<[string, Response, string | null]>([
   ["a size that nobody tells", new Response(null), null],

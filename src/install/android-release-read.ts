@@ -51,11 +51,18 @@ function isRelease(value: unknown): value is MobileRelease {
   );
 }
 
-/** Reads what the server offers, unchecked: callers compare it with the installed app before they fetch anything. */
+/** What a user is told where the server has no package: nothing has failed. */
+export const noPackageYet = "У вас актуальная версия QUILBA. Пакет для Android пока не опубликован.";
+
+/**
+ * Reads what the server offers, unchecked: callers compare it with the installed app before they fetch anything. Null
+ * when there is no package.
+ */
 export async function readOfferedRelease(): Promise<Partial<MobileRelease> | null> {
   const { response, data } = await requestJson("/mobile-release.json", { cache: "no-store" }, { timeoutMs: 8000 });
-  if (!response.ok) throw new Error("Не удалось проверить обновление");
-  return isRecord(data) ? data : null;
+  if (response.status === 404) return null;
+  if (!response.ok || !isRecord(data)) throw new Error("Не удалось проверить обновление");
+  return data;
 }
 
 export interface ReleaseReadOptions {
@@ -68,14 +75,15 @@ export interface ReleaseReadOptions {
 
 /**
  * Reads what the server offers and asks for the package itself, too: a page must not lead anybody to a file that is
- * missing or is another one. A late answer fails as a TimeoutError, a request that was called off as an AbortError.
+ * missing or is another one. Null when there is none. A late answer fails as a TimeoutError, a request that was called
+ * off as an AbortError.
  */
 export async function readAndroidRelease({
   origin = location.origin,
   fetcher,
   timeoutMs = 6000,
   signal,
-}: ReleaseReadOptions = {}): Promise<MobileRelease> {
+}: ReleaseReadOptions = {}): Promise<MobileRelease | null> {
   const ask = <Result>(path: string, method: string, consume: (response: Response) => Promise<Result>) =>
     networkRead(new Request(new URL(path, origin), { method, cache: "no-store", signal }), {
       fetcher,
@@ -83,10 +91,13 @@ export async function readAndroidRelease({
       consume,
     });
 
-  const release = await ask("/mobile-release.json", "GET", async (response): Promise<unknown> => {
+  const answer = await ask("/mobile-release.json", "GET", async (response): Promise<{ release: unknown } | null> => {
+    if (response.status === 404) return null;
     if (!response.ok) throw new Error("Не удалось проверить данные сборки");
-    return response.json();
+    return { release: await response.json() };
   });
+  if (!answer) return null;
+  const { release } = answer;
   if (!isRelease(release)) throw new Error("Не удалось подтвердить данные сборки");
 
   await ask(release.url, "HEAD", async ({ ok, headers }) => {

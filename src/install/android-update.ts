@@ -3,7 +3,14 @@ import { askDevice } from "../kit/native-device";
 import { messageOf } from "../kit/records";
 import { renderReleaseState } from "../offline/release-state";
 import { bindWebUpdate } from "../offline/web-update";
-import { isPackagePath, isSamePackage, isSha256, type MobileRelease, readAndroidRelease } from "./android-release-read";
+import {
+  isPackagePath,
+  isSamePackage,
+  isSha256,
+  type MobileRelease,
+  noPackageYet,
+  readAndroidRelease,
+} from "./android-release-read";
 import {
   compareVersions,
   installedAndroidRelease,
@@ -24,7 +31,7 @@ export interface UpdatePageOptions {
   storage?: RequestStore;
   device?: QuilbaDevice;
   navigator?: Navigator;
-  readRelease?: () => Promise<MobileRelease>;
+  readRelease?: () => Promise<MobileRelease | null>;
 }
 
 /** "3.1 (бета)" is 3 and 1; null for a name that tells no order. */
@@ -157,6 +164,12 @@ export async function prepareAndroidUpdate(options: UpdatePageOptions = {}): Pro
 
   try {
     const release = await readRelease();
+    if (!release) {
+      setText("available", "");
+      setText("status", noPackageYet);
+      setText("instructions", "Удалять приложение не нужно. Веб-версию можно проверить кнопкой выше.");
+      return;
+    }
     if (!isPackagePath(release.url) || !isSha256(release.sha256))
       throw new Error("Не удалось проверить пакет обновления");
     offerRelease(release);

@@ -7,7 +7,14 @@ import { isRecord, messageOf } from "../kit/records";
 import { createReleaseNotice } from "../offline/release-state";
 import { isWriting } from "../offline/web-release-notice";
 import { bindWebUpdate } from "../offline/web-update";
-import { isPackagePath, isSamePackage, isSha256, type MobileRelease, readOfferedRelease } from "./android-release-read";
+import {
+  isPackagePath,
+  isSamePackage,
+  isSha256,
+  type MobileRelease,
+  noPackageYet,
+  readOfferedRelease,
+} from "./android-release-read";
 import {
   androidUpdateAction,
   installedAndroidRelease,
@@ -213,5 +220,7 @@ export async function openAppUpdateDialog(options: UpdateDialogOptions = {}): Pr
   if (isDemoUpdateContext(events))
     throw new Error("Демо обновляется отдельной тестовой сборкой. Рабочий APK здесь не устанавливается.");
   if (isIosDevice(events.navigator)) return findDialog() ?? showWebUpdate();
-  return showAppUpdateDialog(await readOfferedRelease(), options);
+  const release = await readOfferedRelease();
+  if (!release) throw new Error(noPackageYet);
+  return showAppUpdateDialog(release, options);
 }

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
+import { noPackageYet } from "./android-release-read";
 import { mountAppVersionCard, type VersionCardOptions } from "./app-version-card";
 
 const release = { url: "/quilba-3.0.apk", sha256: "a".repeat(64), version: "3.0", versionCode: 305 };
@@ -71,6 +72,12 @@ test.each<[string, VersionCardOptions, string | undefined, unknown[]]>([
       expect.stringContaining("iOS ещё не опубликована"),
       "Как установить на iPhone",
     ],
+  ],
+  [
+    "a browser, where there is no package",
+    { readRelease: async () => null },
+    undefined,
+    [inBrowser, noPackageYet, null],
   ],
   ["no answer", { readRelease: () => Promise.reject(new Error("offline")) }, undefined, [inBrowser, notChecked, null]],
   ...["3.0.0.0.1", "3.0 beta", "2147483648"].map((version): [string, VersionCardOptions, undefined, unknown[]] => [

@@ -5,6 +5,7 @@ import {
   isSha256,
   type MobileRelease,
   maxVersionCode,
+  noPackageYet,
   readOfferedRelease,
 } from "./android-release-read";
 import {
@@ -49,7 +50,7 @@ function isVersion(version: unknown): version is string {
   return version.split(".").every((group) => Number(group) <= maxVersionCode);
 }
 
-function isOffer(release: Partial<MobileRelease> | null): release is Partial<MobileRelease> {
+function isOffer(release: Partial<MobileRelease> | undefined): release is Partial<MobileRelease> {
   const { url, sha256, version, versionCode } = release ?? {};
   return (
     isPackagePath(url) &&
@@ -96,10 +97,15 @@ function describeInstalled({ device, version }: Place, { code }: InstalledAndroi
   return `Установленная версия Android: ${version || `сборка ${code}`}`;
 }
 
-/** The words for the Android app, and for a browser's tab that leads to it. */
-function describeRelease(place: Place, build: InstalledAndroidBuild, release: Partial<MobileRelease> | null): Words {
+/** The words for the Android app, and for a browser's tab that leads to it. Without an answer `release` is undefined. */
+function describeRelease(
+  place: Place,
+  build: InstalledAndroidBuild,
+  release: Partial<MobileRelease> | null | undefined,
+): Words {
   const { events, device, version } = place;
   const installed = describeInstalled(place, build);
+  if (release === null) return { installed, available: noPackageYet };
   if (!isOffer(release))
     return {
       installed,
@@ -189,6 +195,6 @@ export async function mountAppVersionCard(root: HTMLElement, options: VersionCar
   }
 
   showWords({ installed: describeInstalled(place, build), available: "Проверяем доступную версию…" });
-  const release = await readRelease().catch(orElse(null));
+  const release = await readRelease().catch(orElse(undefined));
   if (isCurrent()) showWords(describeRelease(place, build, release));
 }

@@ -8,7 +8,9 @@ import { isNativeApp, putAway } from "./native-app";
 const links = [...document.querySelectorAll<HTMLAnchorElement>("[data-android-download]")];
 
 async function offerPackage(): Promise<void> {
-  const { url, version } = await readAndroidRelease();
+  const release = await readAndroidRelease();
+  if (!release) return;
+  const { url, version } = release;
   for (const link of links) {
     link.href = url;
     link.download = "QUILBA-Android.apk";

@@ -14,7 +14,7 @@ const release: MobileRelease = {
 afterEach(() => document.querySelector("main")?.remove());
 
 function openPage(
-  readRelease: (options: ReleaseReadOptions) => Promise<MobileRelease>,
+  readRelease: (options: ReleaseReadOptions) => Promise<MobileRelease | null>,
   place: { isNative?: boolean; isDemo?: boolean } = {},
 ) {
   const main = new DOMParser().parseFromString(markup, "text/html").querySelector("main");
@@ -48,6 +48,16 @@ test("inside the app there is no package to fetch", async () => {
   expect([page.offer(), page.status()]).toEqual([
     null,
     "QUILBA уже установлен. Обновление доступно через настройки приложения.",
+  ]);
+});
+
+test("a server without a package is no failure", async () => {
+  const page = openPage(async () => null);
+  await page.check();
+  expect([page.offer(), page.status(), page.retry.hidden]).toEqual([
+    null,
+    "Приложение для Android пока не опубликовано. QUILBA работает и в браузере.",
+    true,
   ]);
 });
 

@@ -5,7 +5,7 @@ export interface PackageCheckOptions {
   /** The page runs inside the app, which needs no package. */
   isNative: boolean;
   isDemo: boolean;
-  readRelease?: (options: ReleaseReadOptions) => Promise<MobileRelease>;
+  readRelease?: (options: ReleaseReadOptions) => Promise<MobileRelease | null>;
 }
 
 const part = <Kind extends HTMLElement = HTMLElement>(id: string) => document.getElementById(id) as Kind;
@@ -60,7 +60,10 @@ export function createPackageCheck({ isNative, isDemo, readRelease = readAndroid
         return;
       }
       const release = await readRelease({ origin: location.origin, signal: own.signal });
-      if (running === own) showRelease(release);
+      if (running !== own) return;
+      part("androidInstallGuide").hidden = !release;
+      if (release) showRelease(release);
+      else status.textContent = "Приложение для Android пока не опубликовано. QUILBA работает и в браузере.";
     } catch (error) {
       if (running !== own) return;
       const isLate = error instanceof DOMException && error.name === "TimeoutError";
