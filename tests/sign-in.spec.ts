@@ -50,6 +50,23 @@ test("registration by e-mail, a wrong code on the way, a reserve address at the 
   await expectSignedIn(page);
 });
 
+test("a code is pasted as it was copied, with a space in the middle", async ({ page, context, service }) => {
+  await context.grantPermissions(["clipboard-read", "clipboard-write"]);
+  for (const path of ["/login.html?mode=login", "/login"]) {
+    const email = `paste${path.length}@mail.example`;
+    await page.goto(`${service.address}${path}`);
+    await page.fill('[name="email"]:visible, [name="contact"]', email);
+    await page.check('#start [name="terms"]');
+    await page.check('#start [name="personalData"]');
+    await page.click('#start [type="submit"]');
+    await expect(page.locator('[name="code"]')).toBeVisible();
+    const code = service.codeFor(email);
+    await page.evaluate((text) => navigator.clipboard.writeText(text), `${code.slice(0, 4)} ${code.slice(4)}\n`);
+    await page.locator('[name="code"]').press("Control+v");
+    await expect(page.locator('[name="code"]')).toHaveValue(code);
+  }
+});
+
 test("registration by a call", async ({ page, service }) => {
   await openLogin(page, service, { nickname: "boris", phone: "8 (916) 123-45-67" });
   await page.click("text=Позвонить >> visible=true");

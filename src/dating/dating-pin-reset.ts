@@ -1,3 +1,4 @@
+import { takeCode } from "../forms/code-field";
 import { html, type Markup } from "../kit/html";
 import { isRecord, textOf } from "../kit/records";
 import type { DatingOpening } from "./dating-opening";
@@ -60,12 +61,13 @@ function showConfirmation(opening: DatingOpening, phone: string, challenge: stri
     html`<h2>Новый PIN знакомств</h2>
       <p>Код отправлен на ${phone}. Действует 5 минут.</p>
       <form id="datingResetConfirm" data-draft>
-        <label>Код из SMS<input name="code" inputmode="numeric" pattern="[0-9]{6}" minlength="6" maxlength="6" required autocomplete="one-time-code"></label>
+        <label>Код из SMS<input name="code" inputmode="numeric" required autocomplete="one-time-code"></label>
         ${pinField("pin", "Новый PIN")}
         ${pinField("repeat", "Повторите PIN")}
         <p class="form-error" role="alert"></p>
         <button type="submit">Сбросить PIN</button></form>`,
   );
+  takeCode(document.querySelector('#datingResetConfirm [name="code"]') as HTMLInputElement, 6);
   opening.formRun("#datingResetConfirm", async ({ code, pin, repeat }) => {
     if (pin !== repeat) throw new Error("Коды не совпадают");
     const form = { action: "reset", challenge, code: String(code), new_pin: String(pin) };

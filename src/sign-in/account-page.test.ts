@@ -75,6 +75,21 @@ test("each kind of contact keeps what was typed for it", async () => {
   expect(contact()).toBe("anna@mail.example");
 });
 
+test("an address typed under a way for phones is called one, and goes with the change of the way", async () => {
+  const { sent } = await openPage("/login");
+  choose("callcheck", "anna@mail.example");
+  submit().click();
+  await expect
+    .poll(() => text("#error"))
+    .toBe("Это почта, а не номер телефона. Выберите выше «Почта»: адрес останется в поле.");
+  expect(sent).toEqual([]);
+  choose("email");
+  expect(contact()).toBe("anna@mail.example");
+  choose("email", "8 916 123-45-67");
+  choose("phone");
+  expect(contact()).toBe("8 916 123-45-67");
+});
+
 test.each([
   [{ callcheck: true, push: true }, "callcheck", false],
   [{ push: true }, "email", true],

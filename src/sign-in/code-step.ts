@@ -1,3 +1,4 @@
+import { takeCode } from "../forms/code-field";
 import { isPhoneNumber } from "../kit/phone-number";
 import { isRecord } from "../kit/records";
 import { createSmsCodeFill } from "./demo-sms-code-fill";
@@ -44,8 +45,7 @@ export function createCodeStep({ getContact, tell }: CodeStepOptions) {
   function begin(reply: Record<string, unknown>): number {
     const { codeLength } = otp.begin(reply);
     code.value = "";
-    code.maxLength = codeLength;
-    code.pattern = `\\d{${codeLength}}`;
+    takeCode(code, codeLength);
     return codeLength;
   }
 

@@ -1,3 +1,4 @@
+import { takeCode } from "../forms/code-field";
 import { elementOf, html } from "../kit/html";
 import { readCallPhone, readChallenge } from "./code-step";
 import { part, say } from "./login-view";
@@ -43,9 +44,7 @@ export function createConfirmationForm({ isBlocked }: { isBlocked: () => boolean
     const length = isCall ? 4 : 8;
     label.hidden = false;
     code.required = true;
-    // set as attributes, because the properties refuse a maximum below the old minimum
-    for (const name of ["minlength", "maxlength"]) code.setAttribute(name, String(length));
-    code.pattern = `\\d{${length}}`;
+    takeCode(code, length);
     say("codeLabel", isCall ? "Последние 4 цифры входящего номера" : "Код из сообщения");
     submit.textContent = "Подтвердить";
     showTimeLeft();

@@ -25,6 +25,12 @@ const fieldKinds = {
 } as const;
 const kindOf = (channel: string) => (channel === "email" ? "email" : "phone");
 
+/** What somebody has typed, whatever the field asked for. Null when it may still become either. */
+function kindTyped(text: string): "email" | "phone" | null {
+  if (text.includes("@")) return "email";
+  return /^[\s+\d().-]+$/.test(text) ? "phone" : null;
+}
+
 /** The form on the server's pages for the contact and the way to confirm it. */
 export function createContactForm({ isPaused, onContact }: ContactFormOptions) {
   const form = part<HTMLFormElement>("start");
@@ -66,7 +72,7 @@ export function createContactForm({ isPaused, onContact }: ContactFormOptions) {
   function followChannel(): void {
     const before = kindOf(shownChannel);
     const now = kindOf(channel.value);
-    typed[before] = contact.value;
+    typed[kindTyped(contact.value) ?? before] = contact.value;
     if (now !== before) contact.value = typed[now];
     shownChannel = channel.value;
     say("error", "");
@@ -131,7 +137,11 @@ export function createContactForm({ isPaused, onContact }: ContactFormOptions) {
     },
     /** Returns the values for the server. A phone number is also normalised in the field. */
     read() {
-      if (channel.value !== "email") contact.value = readFullPhone(contact.value);
+      if (channel.value !== "email") {
+        if (kindTyped(contact.value) === "email")
+          throw new Error("Это почта, а не номер телефона. Выберите выше «Почта»: адрес останется в поле.");
+        contact.value = readFullPhone(contact.value);
+      }
       const consents = consentRecord(
         field<HTMLInputElement>("terms").checked,
         field<HTMLInputElement>("personalData").checked,

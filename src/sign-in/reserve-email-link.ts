@@ -1,3 +1,4 @@
+import { takeCode } from "../forms/code-field";
 import { elementOf, html, type Markup } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
@@ -23,7 +24,7 @@ const offer = (): Markup => html`<section class="reserve-offer" aria-label="Ре
     <button type="submit">Отправить код на резервную почту</button>
   </form>
   <form name="confirmation" hidden>
-    <label>Код резервной почты<input name="code" inputmode="numeric" autocomplete="one-time-code" pattern="[0-9]{8}" maxlength="8" required></label>
+    <label>Код резервной почты<input name="code" inputmode="numeric" autocomplete="one-time-code" required></label>
     <p class="hint" data-expiry></p>
     <button type="submit">Подтвердить почту</button>
   </form>
@@ -119,8 +120,7 @@ export function offerReserveEmail(
     waits.follow();
     confirmation.hidden = false;
     showStatus("Код отправлен. Резервная почта ещё не подтверждена.");
-    code.maxLength = sent.codeLength;
-    code.pattern = `[0-9]{${sent.codeLength}}`;
+    takeCode(code, sent.codeLength);
     code.focus();
   }
 

@@ -1,3 +1,4 @@
+import { takeCode } from "../forms/code-field";
 import { readFresh } from "../kit/fresh-read";
 import type { Lifetime } from "../kit/lifetime";
 import { isRecord, messageOf, statusOf } from "../kit/records";
@@ -92,8 +93,7 @@ export async function mountSecurityPage(
       consents: consentRecord(terms.checked, personalData.checked),
     });
     code.value = "";
-    code.maxLength = codeLength;
-    code.pattern = `[0-9]{${codeLength}}`;
+    takeCode(code, codeLength);
     address.hidden = true;
     confirmation.hidden = false;
     showStatus("Код отправлен. Почта ещё не подтверждена.");
