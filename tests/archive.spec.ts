@@ -37,7 +37,7 @@ test("a file is sealed and opened again without a network", async ({ context, pa
   const archive = { name: "Ладога.jpg.QUILBA", mimeType: "", buffer: readFileSync(await sealed.path()) };
   expect(archive.buffer).toHaveLength(photo.buffer.length + 52);
   await fill(page, archive, "брусника и сливки");
-  await open(page).click();
+  await page.getByLabel("Пароль архива").press("Enter");
   await expect(result(page)).toHaveText("Не удалось восстановить: неверный пароль или повреждённый архив");
   await page.getByLabel("Пароль архива").fill("брусника и сметана");
   const [opened] = await Promise.all([page.waitForEvent("download"), open(page).click()]);
@@ -50,7 +50,7 @@ test("a file is sealed and opened again without a network", async ({ context, pa
     data.items.add(new File([new Uint8Array(25 * 1024 * 1024 + 1)], "Всё лето.zip"));
     field.files = data.files;
   });
-  await seal(page).click();
+  await page.getByLabel("Пароль архива").press("Enter");
   await expect(result(page)).toHaveText("Выберите файл в пределах лимита 25 МиБ");
   await context.setOffline(false);
   await page.getByRole("button", { name: "Назад" }).click();

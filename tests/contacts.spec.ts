@@ -49,7 +49,8 @@ test("an entry is written, found, changed and deleted", async ({ page, context, 
 
   await choose(page, "Марина", "Изменить");
   await page.getByLabel("Комментарий").fill("Ладога, котёл");
-  await page.getByRole("button", { name: "Сохранить только в QUILBA" }).click();
+  await page.getByLabel("Почта").press("Enter");
+  await expect(status(page)).toHaveText("Сохранено только в демо QUILBA. Уведомления никому не отправлены.");
   await page.getByLabel("Поиск", { exact: true }).fill("КОТЁЛ");
   await expect(page.getByRole("listitem")).toHaveCount(1);
   await choose(page, "Марина", "Удалить");

@@ -4,6 +4,8 @@ import { saveBlob } from "./save-blob";
 
 /** The page of the personal archive, which turns a file into an archive and back. Nothing leaves the device. */
 
+const archiveEnd = /\.quilba$/i;
+
 const ways = {
   encrypt: {
     isNew: true,
@@ -17,7 +19,7 @@ const ways = {
     isNew: false,
     most: MAX_BYTES + extraBytes,
     work: decryptArchive,
-    nameOf: (name: string) => name.replace(/\.quilba$/i, "") || "restored.bin",
+    nameOf: (name: string) => name.replace(archiveEnd, "") || "restored.bin",
     prepared: "Файл расшифрован и подготовлен к скачиванию.",
     advice: "Проверьте его содержимое.",
   },
@@ -29,6 +31,16 @@ const field = (name: string) => form.elements.namedItem(name) as HTMLInputElemen
 
 function enable(isEnabled: boolean): void {
   for (const button of form.querySelectorAll("button")) button.disabled = !isEnabled;
+}
+
+/** Enter presses the first button of a form: with an archive chosen it is the one that opens it. */
+function putMeantFirst(): void {
+  const meant = archiveEnd.test(field("file").files?.[0]?.name ?? "") ? "decrypt" : "encrypt";
+  const [first, second] = form.querySelectorAll("button");
+  if (!first || !second || first.value === meant) return;
+  first.before(second);
+  first.className = "secondary";
+  second.className = "";
 }
 
 function showResult(text: string, isFailure = false): void {
@@ -69,5 +81,6 @@ form.onsubmit = async (event) => {
   form.ariaBusy = null;
   enable(true);
 };
+field("file").onchange = putMeantFirst;
 // submitted before this script runs, the form would put the password into the page's address
 enable(true);
