@@ -4,6 +4,7 @@ import { createRounds } from "../kit/rounds";
 import { sameData } from "../kit/same-data";
 import { captureIdentity, isCurrentIdentity } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
+import { createNoteDrafts } from "./note-drafts";
 import type { NoteEntry, NoteOperation } from "./note-operation";
 import { createNoteQueue, type NoteQueue, type NoteQueueOptions, type NoteSyncResult } from "./note-queue";
 import { createNoteQueueTransport, type NoteTransport } from "./note-queue-transport";
@@ -32,6 +33,7 @@ export interface NoteToQueue<Submission extends NoteSubmission> {
 export interface NoteQueueControllerOptions {
   store?: NoteQueueOptions["store"];
   queue?: NoteQueue;
+  drafts?: Pick<ReturnType<typeof createNoteDrafts>, "clear">;
   transportFactory?: (options: { owner: string }) => NoteTransport;
   /** The queue has changed, by this window or another one. */
   onChange?: (owner: string) => void;
@@ -40,6 +42,7 @@ export interface NoteQueueControllerOptions {
 export function createNoteQueueController({
   store = offlineStore,
   queue = createNoteQueue({ store }),
+  drafts = createNoteDrafts(),
   transportFactory = createNoteQueueTransport,
   onChange = () => undefined,
 }: NoteQueueControllerOptions = {}) {
@@ -53,11 +56,21 @@ export function createNoteQueueController({
     if (!isSame && (await store.offlineIdentity()).owner === owner) onChange(owner);
   }
 
+  /** Removes the drafts of sent notes. A page may have ended between storing a note and clearing its draft. */
+  async function clearSentDrafts(owner: string): Promise<void> {
+    const identity = await captureIdentity(store, owner);
+    if (!identity) return;
+    for (const { status, draftToken } of await queue.read(owner))
+      if (status === "sent") await drafts.clear(owner, draftToken, identity.epoch);
+  }
+
   async function run(owner: string, before?: NoteSyncResult): Promise<NoteSyncResult> {
     const transport = transportFactory({ owner });
     const [delivery] = await Promise.allSettled([queue.sync(owner, transport)]);
     // entries that can't be settled now are settled after the next run
-    await queue.reconcile(owner, transport.readNotes).catch(unheard);
+    await clearSentDrafts(owner)
+      .then(() => queue.reconcile(owner, transport.readNotes))
+      .catch(unheard);
     await tellChanges(owner);
     if (delivery.status === "rejected") throw delivery.reason;
     return { ...delivery.value, sent: delivery.value.sent + (before?.sent ?? 0) };

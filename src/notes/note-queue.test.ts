@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from "vitest";
 import { createOfflineStore } from "../store/offline-store";
 import { createOfflineHandlers } from "../worker/offline-sw-handlers";
+import { createNoteDrafts } from "./note-drafts";
 import { createNoteQueueController } from "./note-queue-controller";
 import { createNoteQueueTransport } from "./note-queue-transport";
 
@@ -91,6 +92,7 @@ function openWindow() {
   };
   const controller = createNoteQueueController({
     store,
+    drafts: createNoteDrafts(store),
     transportFactory: (options) => createNoteQueueTransport({ ...options, fetcher }),
     onChange: (account) => changes.push(account),
   });
@@ -141,6 +143,18 @@ test("notes of two windows arrive once on a slow line, after lost answers and a 
   server.answer = async () => Promise.reject(new TypeError("Failed to fetch"));
   const list = await (await openWindow().fetcher("/api/notes?notebook=home&state=active")).json();
   expect(list).toMatchObject([{ body: "Купить соль" }, { body: "Позвонить маме" }]);
+});
+
+test("a page that is killed before it has cleared the draft of a note leaves none once the note is sent", async () => {
+  const drafts = createNoteDrafts(device.store);
+  const target = { id: null, notebook: "home" };
+  const form = { notebook: "home", due: "", pinned: false, calendar: false, baseRevision: null };
+  const save = async (body: string) =>
+    drafts.save(owner, target, { ...form, body }, null, await device.store.offlineEpoch());
+  await device.write("Хлеб", {}, await save("Хлеб"), false);
+  await save("Молоко");
+  await openWindow().sync();
+  expect((await drafts.read(owner, target)).map(({ value }) => value.body)).toEqual(["Молоко"]);
 });
 
 test("a text is queued once, also after it has arrived", async () => {
