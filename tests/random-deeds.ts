@@ -32,6 +32,11 @@ export interface Places {
   channel: Place;
   /** Whether the person owns the channel. */
   isOwner: boolean;
+  /** A flat for nights in the market, and the days from today on that only this person asks for. */
+  flat: string;
+  firstDay: number;
+  /** A salon in whose stock all people work. */
+  salon: string;
 }
 
 export type Deed = (person: Person, places: Places, text: string) => Promise<void>;
@@ -151,6 +156,91 @@ export const deeds: Record<string, Deed> = {
       },
       fill: (field) => field.fill(text),
     }),
+
+  sell: (person, _, text) =>
+    person.insist({
+      place: "listings",
+      text,
+      async open() {
+        await person.openSection("market");
+        await person.page.locator(".section-bar [data-create-listing]").click();
+        await person.restore("Восстановить сохранённый черновик");
+        return dialog(person).getByLabel("Заголовок");
+      },
+      async fill(field) {
+        await field.fill(text);
+        await dialog(person).getByLabel("Описание и условия").fill("На ходу");
+        await dialog(person).getByLabel("Цена / бюджет, ₽").fill("1500");
+        if (person.dice.chance(0.5)) await dialog(person).locator("[type=file]").setInputFiles(photo);
+      },
+      submit: "#listingForm [type=submit]",
+    }),
+
+  async book(person, { flat, firstDay }, text) {
+    // the last two digits of a text are different for each deed of a person
+    const day = firstDay + Number(text.slice(-2));
+    const [arrival = "", departure = ""] = [day, day + 1].map((days) =>
+      new Date(Date.now() + days * 86_400_000).toISOString().slice(0, 10),
+    );
+    await person.insist({
+      place: "stays",
+      text: `${flat} ${arrival}`,
+      value: arrival,
+      async open() {
+        await person.openSection("market");
+        await person.page.locator(".listing", { hasText: flat }).getByRole("button", { name: flat }).first().click();
+        await person.page.getByRole("button", { name: "Даты и бронирование" }).click();
+        // before that the form may still get its draft
+        await person.page.locator("#rentalForm [type=submit]:enabled").waitFor();
+        return dialog(person).getByLabel("Заезд / начало");
+      },
+      async fill(field) {
+        await field.fill(arrival);
+        await dialog(person).getByLabel("Выезд / конец").fill(departure);
+      },
+      submit: "#rentalForm [type=submit]",
+    });
+  },
+
+  note: (person, _, text) =>
+    person.insist({
+      place: "notes",
+      text,
+      async open(isPressed) {
+        await person.openSection("notebook");
+        const write = person.page.getByRole("button", { name: "Заметка", exact: true });
+        await write.waitFor();
+        if (isPressed && (await person.sees(person.page.locator("[data-note]", { hasText: text })))) return null;
+        await write.click();
+        await person.restore("Восстановить черновик");
+        return dialog(person).locator("#noteForm textarea");
+      },
+      fill: (field) => field.fill(text),
+      submit: "#noteForm [type=submit]",
+    }),
+
+  stock(person, { salon }, text) {
+    const quantity = 1 + person.dice.upTo(9);
+    return person.insist({
+      place: "stock",
+      text: `${text} + ${quantity}`,
+      value: text,
+      async open() {
+        await person.openPage(`/beauty-stock.html?business=${salon}`);
+        // before that the form may still get its draft
+        const form = person.page.locator("#move", {
+          has: person.page.locator("[name=reason]:enabled, button:text('Повторить')"),
+        });
+        await form.waitFor();
+        return form.locator("[name=reason]");
+      },
+      async fill(field) {
+        await field.fill(text);
+        await person.page.locator("#move [name=quantity]").fill(String(quantity));
+      },
+      submit: "#move [type=submit]",
+    });
+  },
 
   vote: (person, { group }) =>
     person.answer(group, ".chat-poll-card", async (card) => {

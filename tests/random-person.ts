@@ -39,9 +39,16 @@ export interface Form {
   /** The target of the form, as the service names it. */
   place: string;
   text: string;
-  /** Opens the form, and returns the field that shows whether there is something to send. */
-  open: () => Promise<Locator>;
+  /** What stands in the field until the form is sent, if it isn't the text. */
+  value?: string;
+  /**
+   * Opens the form, and returns the field that shows whether there is something to send; null when the screen shows
+   * that it was sent.
+   */
+  open: (isPressed: boolean) => Promise<Locator | null>;
   fill: (field: Locator) => Promise<unknown>;
+  /** The button that sends the form. */
+  submit?: string;
 }
 
 /** A person with an address and a connection of their own. The page can be killed after any press. */
@@ -144,10 +151,49 @@ export class Person {
     return true;
   }
 
-  async openPlace({ id, title }: Place, page = this.page): Promise<void> {
+  private async closeDialog(page: Page): Promise<void> {
     const dialog = page.locator("dialog[open]");
     if (await dialog.count()) await page.keyboard.press("Escape");
     await expect(dialog).toHaveCount(0);
+  }
+
+  /** Opens a section of the app, also from a page that stands beside it. */
+  async openSection(name: string): Promise<void> {
+    if (new URL(this.page.url()).pathname !== "/app") await this.enter();
+    await this.closeDialog(this.page);
+    await this.page.evaluate((route) => {
+      location.hash = route;
+    }, name);
+  }
+
+  /** Opens a page that stands beside the app. */
+  async openPage(path: string): Promise<void> {
+    await this.page.goto(this.address + path);
+  }
+
+  /** Whether the page shows this, now or in a moment. */
+  async sees(part: Locator): Promise<boolean> {
+    return part
+      .first()
+      .waitFor({ timeout: 3000 })
+      .then(
+        () => true,
+        () => false,
+      );
+  }
+
+  /** Takes over the draft that the open form offers, if there is one. */
+  async restore(offer: string): Promise<void> {
+    const button = this.page.locator("dialog[open]").getByRole("button", { name: offer, exact: true });
+    if (!(await this.sees(button))) return;
+    await button.click();
+    await expect(button).toBeHidden({ timeout: 5000 });
+  }
+
+  async openPlace({ id, title }: Place, page = this.page): Promise<void> {
+    // the app begins where the person was last
+    if (page === this.page && !/\/app(#chats.*)?$/.test(page.url())) await this.openSection("chats");
+    await this.closeDialog(page);
     const head = page.locator(".chat-head", { hasText: title });
     if (!(await head.isVisible())) await page.locator(`[data-chat="${id}"]`).click();
     await expect(head).toBeVisible();
@@ -290,22 +336,31 @@ export class Person {
   }
 
   /** Fills in the form, and presses until it is empty again. */
-  async insist({ place, text, open, fill }: Form): Promise<void> {
+  async insist({
+    place,
+    text,
+    value: own = text,
+    open,
+    fill,
+    submit = "dialog[open] [type=submit]",
+  }: Form): Promise<void> {
     let isPressed = false;
     const press = async (): Promise<"pressed" | "empty"> => {
-      const field = await open();
+      const field = await open(isPressed);
+      if (!field) return "empty";
       await field.or(this.refusal()).first().waitFor();
       const value = await field.inputValue({ timeout: 1000 });
       if (!value && isPressed) return "empty";
-      if (value && value !== text) throw new Error(`something else stands there: ${value}`);
-      if (!value) {
+      if (value && value !== own) throw new Error(`something else stands there: ${value}`);
+      // the page may have ended when the form was half filled
+      if (!isPressed) {
         await fill(field);
         // waits until the device has stored the draft
         await setTimeout(500);
       }
       if (!isPressed) this.note(place, text);
       isPressed = true;
-      await this.page.locator("dialog[open] [type=submit]").first().click();
+      await this.page.locator(submit).first().click();
       return "pressed";
     };
     for (let tries = 0; tries < 20; tries += 1) {
@@ -318,7 +373,8 @@ export class Person {
       }
       if (await this.breakOff()) continue;
       await this.page.waitForFunction(
-        () => !document.querySelector("dialog[open] [type=submit]:is(:disabled, [aria-disabled=true])"),
+        (button) => !document.querySelector(`${button}:is(:disabled, [aria-disabled=true])`),
+        submit,
       );
     }
     throw new Error(`${this.name} gives up`);
@@ -349,6 +405,13 @@ export class Person {
       return;
     }
     throw new Error(`${this.name} gives up`);
+  }
+
+  /** Returns the question before an exit, which names what only this device has. */
+  async askForExit(): Promise<Locator> {
+    await this.openPage("/account");
+    await this.page.getByRole("button", { name: "Выйти здесь" }).click();
+    return this.page.getByRole("dialog");
   }
 
   /** Stops sharing the person's position. */

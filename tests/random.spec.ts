@@ -1,5 +1,6 @@
 import { setTimeout } from "node:timers/promises";
 import type { BrowserContext } from "@playwright/test";
+import { addListing } from "../bench/_listings";
 import { cookieName } from "../service/session";
 import { signIn } from "../service/testing";
 import { createDice, type Dice } from "./dice";
@@ -10,9 +11,10 @@ import { newest, Person, type Place } from "./random-person";
 import { test as base, expect, TestService } from "./service";
 
 /**
- * Three people send whatever can be sent, while lines, pages, their browser and the service break by chance. In the end
- * everything has arrived once, in its order. They do so only when asked: `RUNS=200 npx playwright test
- * tests/random.spec.ts --workers 1` takes new seeds, `SEED=17` begins with a known one.
+ * Three people write, sell, book, note down and move stock, while lines, pages, their browser and the service break by
+ * chance. In the end everything has arrived once, in its order, and nothing is left on a device. They do so only when
+ * asked: `RUNS=200 npx playwright test tests/random.spec.ts --workers 1` takes new seeds, `SEED=17` begins with a known
+ * one.
  */
 
 const { SEED, RUNS } = process.env;
@@ -133,6 +135,10 @@ const writes = [
   "chat-events",
   "group-topics/post",
   "channel-posts/comments",
+  "listings",
+  "rental-bookings",
+  "note-operations",
+  "beauty-business/stock-move",
 ];
 
 /** The same people go on with the next seed. After a failure the runner begins with new ones. */
@@ -151,6 +157,28 @@ const test = base.extend<object, { house: House }>({
     { scope: "worker", timeout: 120_000 },
   ],
 });
+
+const flatOf = (seed: number) => `Студия ${seed}.`;
+const salonOf = (seed: number) => `salon-${seed}`;
+
+/** A flat of somebody else, a salon of Anna's with all others as its office, and a topic for everybody's notes. */
+function foundBusiness({ service, people }: House, seed: number): void {
+  const [anna, ...others] = people.map(({ account }) => account);
+  const [salon, item] = [salonOf(seed), `paint-${seed}`];
+  service.change((all) => {
+    const { run, one } = all;
+    const host = one<{ id: string }>("select id from accounts where id like 'sample-%' limit 1")?.id ?? "";
+    const rental = { kind: "Аренда", category: "Недвижимость", rental_period: "daily" };
+    addListing(all, host, { ...rental, title: flatOf(seed) });
+    run("insert into beauty_orgs values (?, 'Верба', ?, 1)", salon, anna);
+    for (const account of others)
+      run("insert into beauty_members values (?, ?, 'manager', 'accepted')", salon, account);
+    run("insert into stock_items values (?, ?, 'Краска', 'мл', 'consumable', 0)", item, salon);
+    run("insert into stock_balances values (?, '', 0)", item);
+    for (const { account } of people)
+      run("insert or ignore into notebooks values (?, ?, 'Дом', 1)", `home-${account}`, account);
+  });
+}
 
 /** New conversations for this seed, and the one that Anna and Boris have. */
 function found({ service, people }: House, seed: number): { group: Place; channel: Place } {
@@ -198,6 +226,12 @@ const arrivals = [
   "select 'events' as place, sender, title as text from chat_events join messages using (id) order by created",
   "select 'topic' as place, sender, body as text from topic_messages order by created",
   "select 'comments' as place, author as sender, body as text from channel_comments order by number",
+  "select 'listings' as place, owner as sender, title as text from listings order by created",
+  `select 'stays' as place, guest as sender, title || ' ' || arrival as text
+   from rental_bookings join listings on listings.id = listing order by rental_bookings.created`,
+  "select 'notes' as place, owner as sender, body as text from notes order by created",
+  `select 'stock' as place, accounts.id as sender, reason || ' + ' || (quantity / 1000) as text
+   from stock_moves join accounts on name = substr(reason, 1, instr(reason, ' ') - 1) order by stock_moves.id`,
 ];
 
 /** What everybody has sent, as the service keeps it. */
@@ -262,6 +296,9 @@ async function expectAllThere(house: House, seed: number, chatsOf: (person: Pers
     Object.entries(answers).flatMap(([title, answer]) => (answer ? `${name}, ${title}: ${answer}` : [])),
   );
   expect(readAnswers(house, seed)).toEqual(answers.sort());
+  const stocked = read("select balance as id from stock_balances where item = ?", `paint-${seed}`);
+  const moved = people.flatMap(({ sent }) => sent.stock ?? []).map((text) => Number(text.split(" + ")[1]));
+  expect(stocked).toEqual([{ id: 1000 * moved.reduce((sum, quantity) => sum + quantity, 0) }]);
   log("all has arrived");
 
   const sharing = async () => {
@@ -284,6 +321,13 @@ async function expectAllThere(house: House, seed: number, chatsOf: (person: Pers
     });
   await expect.poll(() => read("select chat as id, draft from members where draft <> ''"), soon).toEqual([]);
   log("everybody sees it");
+
+  await each(async (person) => {
+    const question = await person.askForExit();
+    await expect(question, person.name).toContainText("Всё отправлено.", soon);
+    await person.enter();
+  });
+  log("nothing is left on the device");
 }
 
 for (const seed of seeds)
@@ -291,7 +335,8 @@ for (const seed of seeds)
     test.setTimeout(900_000);
     house.takeLog();
     const { people, log } = house;
-    const places = found(house, seed);
+    const places = { ...found(house, seed), flat: flatOf(seed), salon: salonOf(seed) };
+    foundBusiness(house, seed);
     const [anna, boris] = people;
     const chatsOf = (person: Person): Place[] => {
       const partner = person === anna ? boris : person === boris ? anna : null;
@@ -301,7 +346,8 @@ for (const seed of seeds)
 
     async function live(person: Person, part: number): Promise<void> {
       const { dice, name } = person;
-      const own = { ...places, chats: chatsOf(person), isOwner: person === anna };
+      const firstDay = 40 * people.indexOf(person);
+      const own = { ...places, chats: chatsOf(person), isOwner: person === anna, firstDay };
       for (const step of [1, 2, 3]) {
         const deed = dice.pick(Object.keys(deeds));
         person.log(`does ${deed}`);
