@@ -1,4 +1,6 @@
 import { months } from "../kit/formats";
+import { foldText } from "../kit/search-text";
+import { withDigits } from "./spoken-numbers";
 
 /** Reads out of a Russian sentence whether it asks for the calendar, and for which day and time. */
 
@@ -9,25 +11,49 @@ export interface DictationResult {
   calendar: boolean;
   /** In ms, whole minutes. A day or time that the sentence doesn't name is that of now. */
   due: number;
-  /** Asks the user to check the date or the time, or is empty. */
+  /** Asks the user to check a date or time that was guessed, is over or doesn't exist. Else empty. */
   warning: string;
 }
 
-/** 10:30, 10.30, 5.06, 5/6/2027. The word "в" before it tells a time from a date. */
-const numbers = /(?:^|\s)(в\s+)?(\d{1,2})([:./])(\d{1,2})(?:[./](\d{4}))?(?![\p{L}\d]|[:./]\d)/gu;
-/** "25 декабря", as a recogniser writes what was said. */
-const namedDay = new RegExp(`(?:^|\\s)(\\d{1,2})\\s+(${months.join("|")})(?:\\s+(\\d{4}))?(?![\\p{L}\\d])`, "u");
+/** 10:30, 10.30, 5.06, 5/6/2027, 10.03.26. The word "в" before it tells a time from a date. */
+const numbers = /(?:^|\s)(в\s+)?(\d{1,2})([:./])(\d{1,2})(?:[./](\d{4}|\d\d)г?)?(?![\p{L}\d]|[:./]\d)/gu;
+const shortMonths = months.map((name) => name.slice(0, 3));
+/** "25 декабря", "10-го марта", "12 числа". */
+const namedDay = new RegExp(
+  `(?:^|\\s)(\\d{1,2})(?:-?(?:го|е))?\\s+(числа|${[...months, ...shortMonths].join("|")})(?:\\s+(\\d{4}))?(?![\\p{L}\\d])`,
+  "u",
+);
+/** "10-го в 9", "десятого позвонить", but no "учебник пятого класса". */
+const dayAlone =
+  /(?:^|\s)(\d{1,2})-?го(?=\s*(?:$|[,.;!?])|\s+(?:[вкс]|до|после|утром|днем|вечером|\p{L}+(?:ть|ти|чь)(?:ся)?)(?!\p{L}))/u;
 /** The weekdays in the form that follows "в", from Sunday on. */
 const weekdays = ["воскресенье", "понедельник", "вторник", "среду", "четверг", "пятницу", "субботу"];
 const namedWeekday = new RegExp(`(?:^|\\s)во?\\s+(${weekdays.join("|")})(?!\\p{L})`, "u");
-/** "через неделю", "через 3 дня": a day is meant, but not read. */
-const unreadDay = /(?:^|\s)через\s+(?:\S+\s+)?(?:день|дня|дней|недел|месяц|год)/;
+/** "через неделю", "через 3 дня", "через полчаса". */
+const later =
+  /(?:^|\s)через\s+(?:(\d{1,3}|пару|пол|полтора)\s*)?(минут[уы]?|час(?:а|ов)?|день|дня|дней|недел[юиь]|месяц(?:а|ев)?)(?!\p{L})/u;
+const amounts: Record<string, number> = { пару: 2, пол: 0.5, полтора: 1.5 };
 /** "в 7 утра", "в 9 30 вечера", "в 10" before a stop. */
 const hours =
-  /(?:^|\s)в\s+(\d{1,2})(?:\s*(\d\d))?(?=\s*(?:(?:час(?:а|ов)?|утра|вечера|вечером|дня)(?!\p{L})|$|[,;.!?)](?!\d)))/u;
+  /(?:^|\s)[вк]\s+(\d{1,2})(?:\s*(\d\d))?(?=\s*(?:(?:ч|час(?:а|ов)?|утра|вечера|вечером|дня)(?!\p{L})|$|[,;.!?)](?!\d)))/u;
 /** "в 10 позвонить": an hour only where the sentence speaks of a day or a reminder. */
 const bareHours = /(?:^|\s)в\s+(\d{1,2})(?:\s+(\d\d))?(?![\p{L}\d]|[:./]\d|-\p{L})/u;
-const partOfDay = /^\s*(?:час(?:а|ов)?\s+)?(утра|дня|вечера|вечером|ночи)(?!\p{L})/u;
+const partOfDay = /^\s*(?:ч\.?\s+|час(?:а|ов)?\s+)?(утра|дня|вечера|вечером|ночи)(?!\p{L})/u;
+
+/** What follows a number that counts or names something: "1.5 литра", "в 2 магазинах", "в 5 кабинет". */
+const counted = new RegExp(
+  `^\\s*(?:[%₽]|(?:${[
+    "г|гр|кг|л|мл|м|см|мм|км|шт|тыс|млн|руб|грамм|кило|килограмм|литр|метр|километр|штук|тысяч|миллион|рубл|процент|градус|раз",
+    "стакан|ложк|чашк|пачк|бутылк|упаковк|таблетк|порци|человек|мест|магазин|аптек|кабинет|квартир|дом|подъезд|этаж|школ|садик",
+    "комнат|палат|групп|вагон|офис|корпус|ряд|зал",
+  ].join("|")})(?:[аеиоуыюяьй]|ов|ев|ей|ах|ях|ам|ям)?(?!\\p{L})|\\p{L}{3,}[ая]х(?!\\p{L}))`,
+  "u",
+);
+/** "1.5 часа" is no day. */
+const duration = /^\s*(?:час|минут|сут)/;
+/** "Ленина 5/2", "дом 12/1", "график 2/2". */
+const beforeHouse =
+  /(?:^|[\s.,])(?:ул|улиц\p{L}|просп\p{L}*|пер|переул\p{L}*|шоссе|бульвар\p{L}?|д|дом\p{L}?|кв|квартир\p{L}|корп\p{L}*|график\p{L}?|смен\p{L}|мира|\p{L}+(?:[ео]ва|ина|ая|ой|ого))[.,]?$/u;
 
 interface Time {
   hour: number;
@@ -49,23 +75,32 @@ function readNumbers(text: string): { day?: Day; time?: Time } {
   for (const match of text.matchAll(numbers)) {
     const [all, isAfterIn, first, sign, second = "", year] = match;
     const [left, right] = [Number(first), Number(second)];
+    const rest = text.slice(match.index + all.length);
+    // nobody writes a house as 5/02
+    const isHouse = sign === "/" && !year && !second.startsWith("0") && beforeHouse.test(text.slice(0, match.index));
+    if (isHouse || counted.test(rest)) continue;
     // numbers with a point between them may be a day or a time: 12.05 is a day, 15.30 can only be a time
     const canBeDay = sign !== ":" && left >= 1 && left <= 31 && right >= 1 && right <= 12;
     const canBeTime = sign !== "/" && !year && second.length === 2;
-    if (canBeTime && (isAfterIn || !canBeDay))
-      time ??= { hour: left, minutes: right, rest: text.slice(match.index + all.length) };
-    else if (sign !== ":") day ??= { day: left, month: right, ...(year && { year: Number(year) }) };
+    if (canBeTime && (isAfterIn || !canBeDay)) time ??= { hour: left, minutes: right, rest };
+    else if (sign !== ":" && !duration.test(rest))
+      day ??= { day: left, month: right, ...(year && { year: Number(year.padStart(4, "20")) }) };
   }
   return { ...(day && { day }), ...(time && { time }) };
 }
 
-/** A day without a year is the next one: "5 января" in December is in the next year. */
+/** A day without a year or a month is the next one: "5 января" in December is in the next year. */
 function readNamedDay(text: string, today: Date): Day | undefined {
-  const [, day, name = "", year] = namedDay.exec(text) ?? [];
+  const [, day, name = "числа", year] = namedDay.exec(text) ?? dayAlone.exec(text) ?? [];
   if (!day) return undefined;
-  const month = months.indexOf(name) + 1;
-  const isOver = month * 100 + Number(day) < (today.getMonth() + 1) * 100 + today.getDate();
-  return { day: Number(day), month, year: year ? Number(year) : today.getFullYear() + Number(isOver) };
+  const [thisMonth, thisDay, thisYear] = [today.getMonth() + 1, today.getDate(), today.getFullYear()];
+  if (name === "числа") {
+    const next = new Date(thisYear, today.getMonth() + Number(Number(day) < thisDay));
+    return { day: Number(day), month: next.getMonth() + 1, year: next.getFullYear() };
+  }
+  const month = shortMonths.indexOf(name.slice(0, 3)) + 1;
+  const isOver = month * 100 + Number(day) < thisMonth * 100 + thisDay;
+  return { day: Number(day), month, year: year ? Number(year) : thisYear + Number(isOver) };
 }
 
 /** In how many days the named weekday comes, from 1 to 7: for the same day people say "today". */
@@ -74,11 +109,26 @@ function daysToWeekday(text: string, today: number): number {
   return day < 0 ? 0 : ((day - today + 6) % 7) + 1;
 }
 
+/** Moves the date by what "через" names, and tells what is known by that. */
+function goOn(date: Date, text: string): "day" | "time" | undefined {
+  const [, count = "1", unit = ""] = later.exec(text) ?? [];
+  if (!unit) return undefined;
+  const amount = amounts[count] ?? Number(count);
+  if (/^[мч](?:ин|ас)/.test(unit)) {
+    date.setMinutes(date.getMinutes() + amount * (unit.startsWith("ч") ? 60 : 1));
+    return "time";
+  }
+  if (unit.startsWith("месяц")) date.setMonth(date.getMonth() + amount);
+  else date.setDate(date.getDate() + amount * (unit.startsWith("недел") ? 7 : 1));
+  return "day";
+}
+
 function readHour(text: string, pattern: RegExp): Time | undefined {
   const match = pattern.exec(text);
   if (!match) return undefined;
   const [all, hour, minutes = 0] = match;
-  return { hour: Number(hour), minutes: Number(minutes), rest: text.slice(match.index + all.length) };
+  const rest = text.slice(match.index + all.length);
+  return counted.test(rest) ? undefined : { hour: Number(hour), minutes: Number(minutes), rest };
 }
 
 /** The hour from 0 to 24. The part of the day behind it decides, else an evening anywhere in the sentence. */
@@ -91,38 +141,42 @@ function fullHour({ hour, rest }: Time, words: Set<string>): number {
 }
 
 export function parseDictation(text: string, now: number = Date.now()): DictationResult {
-  // "в час дня" is one o'clock: the number isn't said
-  const lower = text.toLocaleLowerCase("ru").replace(/(^|\s)в час(?=\s+(?:дня|ночи)(?!\p{L}))/u, "$1в 1 час");
+  const said = withDigits(foldText(text));
   // whole words: breakfast is not tomorrow
-  const words = new Set(lower.match(/\p{L}+/gu));
-  const calendar = /календар|напомни|напоминание/.test(lower);
+  const words = new Set(said.match(/\p{L}+/gu));
+  const calendar = /календар|напомни|напоминание/.test(said);
   const date = new Date(now);
-  const daysLeft = daysToWeekday(lower, date.getDay());
-  const isDayNamed = daysLeft > 0 || ["сегодня", "завтра", "послезавтра"].some((word) => words.has(word));
   date.setSeconds(0, 0);
+  const thisMinute = date.getTime();
+  const daysLeft = daysToWeekday(said, date.getDay());
   let warning = "";
 
+  const moved = goOn(date, said);
   if (words.has("послезавтра")) date.setDate(date.getDate() + 2);
   else if (words.has("завтра")) date.setDate(date.getDate() + 1);
   else if (!words.has("сегодня")) date.setDate(date.getDate() + daysLeft);
 
-  const found = readNumbers(lower);
-  const named = found.day ?? readNamedDay(lower, date);
+  const found = readNumbers(said);
+  const named = found.day ?? readNamedDay(said, date);
   if (named) {
     const { day, month, year = date.getFullYear() } = named;
     date.setFullYear(year, month - 1, day);
     if (date.getDate() !== day || date.getMonth() !== month - 1) warning = "Проверьте дату: такой день не найден.";
   }
 
-  const isPlanned = calendar || isDayNamed || named !== undefined;
-  const time = found.time ?? readHour(lower, hours) ?? (isPlanned ? readHour(lower, bareHours) : undefined);
+  const isDayNamed =
+    Boolean(named || moved || daysLeft) || ["сегодня", "завтра", "послезавтра"].some((word) => words.has(word));
+  const time = found.time ?? readHour(said, hours) ?? (calendar || isDayNamed ? readHour(said, bareHours) : undefined);
   if (time) {
     const hour = fullHour(time, words);
     if (hour > 23 || time.minutes > 59) warning = "Проверьте время.";
     else date.setHours(hour, time.minutes);
   }
 
-  if (calendar && !named && !isDayNamed && (!time || unreadDay.test(lower)))
-    warning = "Дата не названа: выбран сегодня. Проверьте время.";
+  if (calendar && !warning) {
+    if (!isDayNamed) warning = "Дата не названа: выбран сегодня. Проверьте время.";
+    else if (date.getTime() < thisMinute) warning = "Названное время уже прошло. Проверьте дату и время.";
+    else if (!time && moved !== "time") warning = "Время не названо. Проверьте время.";
+  }
   return { text, calendar, due: date.getTime(), warning };
 }
