@@ -111,6 +111,35 @@ test("a place in the middle of 3000 messages is found again, with the newer ones
   await other.close();
 });
 
+test("the place stays where it is over many starts with a photo that isn't sent yet", async ({
+  page,
+  context,
+  service,
+}) => {
+  const peer = await service.signIn(context, "Борис");
+  const owner = await service.signIn(context, "Анна");
+  const chat = writeHistory(service, owner, peer, 200);
+  await openApp(page, service);
+  await page.locator(`[data-chat="${chat}"]`).click();
+  await expect(page.locator(".bubble", { hasText: "Сообщение 199" })).toBeInViewport({ ratio: 1 });
+  await page.locator("#chatUpload").setInputFiles("src/pages/quilba-icon-512.png");
+  const photo = page.locator('[data-part="file"] img');
+  await expect(photo).toBeVisible();
+  await expect(page.locator("#attachmentPreview")).not.toHaveAttribute("aria-busy");
+  await scroll(page, -1500);
+  const left = await place(page);
+  // the place is saved once the history has stood still
+  await page.waitForTimeout(500);
+  for (let start = 0; start < 4; start += 1) {
+    await page.reload();
+    await expect(photo).toBeVisible();
+    await expect.poll(() => place(page)).toEqual(left);
+    // what the page does by itself is saved as a place of its own a moment later
+    await page.waitForTimeout(500);
+    expect(await place(page)).toEqual(left);
+  }
+});
+
 test("a group that is opened for the first time while the line is broken shows its messages once there is one", async ({
   context,
   page,

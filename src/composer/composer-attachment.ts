@@ -1,6 +1,7 @@
 import type { OpenThread } from "../chats/open-thread";
 import { onFileChosen } from "../kit/chosen-file";
 import { unheard } from "../kit/faults";
+import { loadStyle } from "../kit/load-style";
 import { onDemand } from "../kit/on-demand";
 import { isRecord, messageOf } from "../kit/records";
 import { attachmentDraftPath, largeDraftsPath, readAttachmentDraft } from "../store/attachment-records";
@@ -54,7 +55,10 @@ export function createComposerAttachments(options: AttachmentPartsOptions) {
   const coming = new WeakMap<OpenThread, Promise<boolean>>();
 
   async function load(): Promise<AttachmentParts> {
+    // without its style a photo would fill the screen
+    const style = loadStyle("parts").catch(unheard);
     const { createAttachmentParts } = await onDemand(import("./attachment-parts"));
+    await style;
     parts ??= createAttachmentParts(options);
     return parts;
   }

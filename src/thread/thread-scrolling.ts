@@ -25,23 +25,30 @@ export function watchScrolling(thread: OpenThread, onScroll: () => void): void {
   life.listen(list, "keydown", (event) => scrollKeys.has(event.key) && gesture(), passive);
 }
 
-/** Keeps the lowest message in view when the keyboard or a growing composer makes the history lower. */
-function keepLowerEdge({ life }: OpenThread, list: HTMLElement): void {
+/**
+ * Keeps the lowest message in view when the keyboard or a growing composer makes the history lower. Until the user does
+ * something, the restored place counts, which is that of the top: parts of the screen are still coming, and each start
+ * would move the place by their height.
+ */
+function keepLowerEdge({ life, pane }: OpenThread, list: HTMLElement): void {
   let edge = 0;
   let isAtEnd = false;
+  let isUsed = false;
   const remember = () => {
     edge = list.scrollTop + list.clientHeight;
     isAtEnd = list.scrollHeight - edge < 2;
   };
   const restore = () => {
     // a new width changes the line breaks, and so the height of all messages above
-    if (edge > 0) scrollToPlace(list, isAtEnd ? list.scrollHeight : edge - list.clientHeight);
+    if (edge > 0 && isAtEnd) scrollToPlace(list, list.scrollHeight);
+    else if (edge > 0 && isUsed) scrollToPlace(list, edge - list.clientHeight);
     remember();
   };
   const observer = new ResizeObserver(restore);
   observer.observe(list);
   life.own(() => observer.disconnect());
   life.listen(list, "scroll", remember, { passive: true });
+  life.listen(pane, ["pointerdown", "keydown", "wheel"], () => (isUsed = true), { capture: true, passive: true });
   // the buttons of a waiting message appear with an animation, which makes the end grow
   life.listen(list, "animationend", () => {
     if (isAtEnd) list.scrollTop = list.scrollHeight;
