@@ -61,6 +61,7 @@ export const tables = `
     primary key (chat, account)
   ) without rowid;
   create index if not exists members_account on members (account, status);
+  create index if not exists members_asking on members (chat) where status = 'pending';
   create table if not exists messages (
     id text primary key,
     chat text not null references chats (id) on delete cascade,

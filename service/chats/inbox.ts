@@ -22,6 +22,8 @@ interface Row {
   expires: number | null;
   media_name: string | null;
   media_mime: string | null;
+  /** Who waits to be let into the reader's own community. */
+  requests: number | null;
 }
 
 /**
@@ -64,7 +66,9 @@ const inboxQuery = `
     files.name as media_name, files.mime as media_mime,
     (select count(*) from messages unread where chat = chats.id and unread.created > read_at
       and sender <> @account and deleted = 0 and ${isVisible("unread")}) as unread,
-    ${revisionFor("chats.id", "@account")} as revision
+    ${revisionFor("chats.id", "@account")} as revision,
+    case when chats.owner = @account then
+      (select count(*) from members asking where asking.chat = chats.id and asking.status = 'pending') end as requests
   from members join chats on chats.id = members.chat
     left join accounts peers on peers.id = case first when @account then second else first end
     left join messages last on last.id = (select id from messages newest
@@ -91,9 +95,11 @@ export function routes(app: Hono<Env>, { all, now }: Service): void {
     const rows = all<Row>(inboxQuery, { account, now: now() });
     return context.json(
       rows.map((row) => {
-        const { created, sender, sender_name, body, deleted, expires, media_name, media_mime, ...shown } = row;
+        const { created, sender, sender_name, body, deleted, expires, media_name, media_mime, requests, ...shown } =
+          row;
         return {
           ...shown,
+          ...(requests && { requests }),
           preview: previewOf(row, account),
           preview_expires: expires,
           updated: row.updated ?? created,

@@ -73,9 +73,11 @@ test("a closed group waits for its creator", async () => {
   expect((await boris.post("/api/groups/requests", { group, user: boris.account, status: "accepted" })).status).toBe(
     403,
   );
+  expect((await owner.get("/api/inbox")).body[0].requests).toBe(1);
   const [request] = (await owner.get(`/api/groups/requests?group=${group}`)).body;
   expect(request).toMatchObject({ user_id: boris.account, name: "Борис", note: "Возьмите" });
   await owner.post("/api/groups/requests", { group, user: boris.account, status: "accepted" });
+  expect((await owner.get("/api/inbox")).body[0].requests).toBeUndefined();
   expect((await thread(boris, group)).status).toBe(200);
   const info = (await boris.get(`/api/group-info?scope=group&target=${group}`)).body;
   expect(info.members.map((member: { name: string }) => member.name)).toEqual(["Анна", "Борис"]);
@@ -118,7 +120,14 @@ test.each([
     ids,
     boris.account,
   );
-  expect((await owner.post("/api/group-invite", { group, peer: boris.account })).status).toBe(status);
+  const invitation = await owner.post("/api/group-invite", { group, peer: boris.account });
+  expect(invitation.status).toBe(status);
+  if (status === 403)
+    expect(invitation.body.error).toMatch(
+      policy === "none"
+        ? /^Этот человек не принимает приглашения\. Он может подать заявку: «Лыжи/
+        : /^Этот человек принимает приглашения только от .*, а вас среди них нет\. Он может подать заявку: «Лыжи/,
+    );
   expect((await boris.get("/api/group-invite")).body).toHaveLength(status === 200 ? 1 : 0);
   const answer = await boris.post("/api/group-invite", { group, action: "accept" });
   expect(answer.status).toBe(status === 200 ? 200 : 404);

@@ -206,18 +206,27 @@ export function routes(app: Hono<Env>, service: Service): void {
     ),
   );
 
-  /** Whether this person accepts invitations from the inviter. */
-  function takesInvitations(peer: string, inviter: string): boolean {
+  /** Fails when this person accepts no invitation from the inviter, and says how he can still get in. */
+  function needInvitable(peer: string, inviter: string, { title, access }: Group): void {
     const row = one<{ policy: string | null; allowed: string | null }>(
       `select json_extract(profile, '$.invite_policy') as policy, json_extract(profile, '$.invite_allow') as allowed
        from accounts where id = ?`,
       peer,
     );
-    if (!row || isBlocked(service, peer, inviter)) return false;
-    if (row.policy === "all") return true;
-    if (row.policy === "none") return false;
-    if (row.policy === "selected") return (JSON.parse(row.allowed ?? "[]") as string[]).includes(inviter);
-    return isContact(service, peer, inviter);
+    if (!row || isBlocked(service, peer, inviter)) throw new Refusal(403, "Пригласить этого человека нельзя.");
+    const { policy, allowed } = row;
+    if (policy === "all") return;
+    const ownWay = `Он может ${access === "open" ? "вступить сам" : "подать заявку"}: «${title}» есть в разделе «Сообщества».`;
+    if (policy === "none") throw new Refusal(403, `Этот человек не принимает приглашения. ${ownWay}`);
+    const isWelcome =
+      policy === "selected"
+        ? (JSON.parse(allowed ?? "[]") as string[]).includes(inviter)
+        : isContact(service, peer, inviter);
+    if (!isWelcome)
+      throw new Refusal(
+        403,
+        `Этот человек принимает приглашения только от ${policy === "selected" ? "тех, кого выбрал" : "своих контактов"}, а вас среди них нет. ${ownWay}`,
+      );
   }
 
   app.post("/api/group-invite", async (context) => {
@@ -238,7 +247,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     const status = statusOf(group.id, peer);
     if (status === "pending") setMember(group.id, peer, "accepted");
     else if (status !== "accepted" && status !== "invited") {
-      if (!takesInvitations(peer, account)) throw new Refusal(403, "Пользователь не принимает приглашения.");
+      needInvitable(peer, account, group);
       setMember(group.id, peer, "invited", "", account);
     }
     return context.json({ ok: true });

@@ -308,6 +308,19 @@ test("an accepted invitation brings the group into the list", async () => {
   expect(main.querySelector("dialog[open]")).toBeNull();
 });
 
+test("whoever asks to be let into one's own group is told of above the list", async () => {
+  inbox = [row("g", { scope: "group", name: "Поход" }), ...inbox];
+  const list = createList();
+  await list.chats();
+  expect(main.querySelector(".invite-row")).toBeNull();
+  inbox = inbox.map((one) => (one.id === "g" ? { ...one, requests: 2 } : one));
+  await list.pollInbox();
+  expect([find(".invite-row").textContent, find(".invite-row").dataset.groupRequests]).toEqual([
+    "＋ Заявки на вступление: Поход · 2",
+    "g",
+  ]);
+});
+
 test("a conversation that the server lists no longer keeps a row while something waits for it here", async () => {
   const entry = queuedMessage({ target: "gone", chatName: "Борис", body: "Ты дома?" });
   waiting = [

@@ -61,6 +61,7 @@ export function createChatList(options: ChatListOptions) {
     // the app's icon can wait until the list is drawn, and so can a look into the queue
     setTimeout(updateUnreadBadge, 0, state.chats);
     if (main.querySelector("#inboxList")) setTimeout(() => showWaitingChats().catch(unheard));
+    invitations.draw();
     drawRows();
   }
 
@@ -109,7 +110,6 @@ export function createChatList(options: ChatListOptions) {
     const foot = main.querySelector(".inbox-foot");
     if (foot) foot.textContent = inboxFoot(state.me?.profile ?? null);
     markFilter();
-    invitations.draw();
     renderChatList();
     search.enter();
   }

@@ -1,19 +1,32 @@
 import type { App } from "../app/app";
 import { orElse } from "../kit/faults";
-import { fill, html } from "../kit/html";
+import { html } from "../kit/html";
+import { patchList } from "../kit/keyed-list";
 import { isRecord } from "../kit/records";
-import { type GroupInvite, inboxInvitations } from "./inbox-screen";
+import type { InboxRow } from "../model/chat-records";
+import { type GroupInvite, inviteRow, requestsRow } from "./inbox-screen";
 
 const isInvite = (value: unknown): value is GroupInvite =>
   isRecord(value) && [value.id, value.title, value.name].every((field) => typeof field === "string");
 
-/** Invitations to groups, above the chat list. `reload` shows the list anew after an answer. */
+/**
+ * Above the chat list: the invitations to groups, and the requests to join the user's own ones. `reload` shows the list
+ * anew after an answer.
+ */
 export function createGroupInvitations(app: App, reload: () => Promise<void>) {
   let invites: GroupInvite[] = [];
 
   function drawInvitations(): void {
     const area = document.querySelector("#invitations");
-    if (area) fill(area, inboxInvitations(invites));
+    if (!area) return;
+    const asked = app.state.chats.filter(({ requests }) => requests);
+    patchList<GroupInvite | InboxRow>(
+      area,
+      [...invites, ...asked],
+      "data-invite-id",
+      ({ id }) => id,
+      (row) => ("requests" in row ? requestsRow(row) : inviteRow(row as GroupInvite)),
+    );
   }
 
   return {

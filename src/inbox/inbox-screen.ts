@@ -1,6 +1,7 @@
 import type { OwnProfile } from "../app/app";
 import type { InboxFilter } from "../chats/inbox-order";
 import { html, type Markup } from "../kit/html";
+import type { InboxRow } from "../model/chat-records";
 
 /** The two panes of the messenger: the list, and what stands beside it until a conversation opens. */
 
@@ -21,11 +22,11 @@ const filterNames: [InboxFilter | "", string][] = [
   ["channel", "Каналы"],
 ];
 
-export const inboxInvitations = (invites: readonly GroupInvite[]): Markup =>
-  html`${invites.map(
-    ({ id, title }) =>
-      html`<button class="invite-row" type="button" data-invite-id="${id}"><span class="glyph">＋ </span>Приглашение: ${title}</button>`,
-  )}`;
+export const inviteRow = ({ id, title }: GroupInvite): Markup =>
+  html`<button class="invite-row" type="button" data-invite-id="${id}"><span class="glyph">＋ </span>Приглашение: ${title}</button>`;
+
+export const requestsRow = ({ id, name, requests }: InboxRow): Markup =>
+  html`<button class="invite-row" type="button" data-group-requests="${id}"><span class="glyph">＋ </span>Заявки на вступление: ${name} · ${requests}</button>`;
 
 /** The button is there only when the screen for finding people is. */
 export const emptyPane = (canFindPeople: boolean): Markup =>

@@ -34,6 +34,8 @@ export interface InboxRow {
   revision?: number;
   read_at?: number;
   notification_section?: string;
+  /** How many people ask to be let into this community, which is the user's own. */
+  requests?: number;
   avatar_revision?: string;
 }
 
