@@ -9,12 +9,12 @@ export async function openPeerNames({ state, getOwner, main }: App, renderChatLi
   /** Changes only the name in the head of the open conversation, which isn't redrawn. */
   function renameOpenChat(): void {
     const row = state.chats.find(({ id }) => id === state.chat);
-    const title = main.querySelector<HTMLElement>("#chatSpace [data-device-contact-name]");
-    if (!row || title?.dataset.deviceContactName !== row.peer || title?.dataset.deviceContactOwner !== getOwner())
-      return;
+    const titles = [...main.querySelectorAll<HTMLElement>("#chatSpace [data-device-contact-name]")];
+    const { deviceContactName: peer, deviceContactOwner: reader } = titles[0]?.dataset ?? {};
+    if (!row || peer !== row.peer || reader !== getOwner()) return;
     const name = displayChatName(row);
-    title.textContent = name;
-    const head = title.closest(".chat-head");
+    for (const title of titles) title.textContent = name;
+    const head = main.querySelector(".chat-head");
     for (const button of head?.querySelectorAll<HTMLElement>("[data-call-name]") ?? []) button.dataset.callName = name;
     const letters = head?.querySelector("[data-peer-avatar]")?.firstChild;
     if (letters instanceof Text) letters.data = initials(name);

@@ -11,7 +11,7 @@ const isCount = (value: unknown): value is number => Number.isSafeInteger(value)
 function groupReceipt({ delivered, read }: { delivered: number; read: number }): Markup {
   if (!isCount(delivered) || !isCount(read) || read > delivered)
     return tick("Принято сервером", "✓", { title: "Подтверждения участников ещё не проверены" });
-  return html`<span class="message-receipt group-receipts" role="status" aria-label="Доставлено участникам: ${delivered}; прочитали: ${read}" title="Подтверждения участников; это не означает, что прочитали все">✓ · Доставлено: ${delivered} · Прочитали: ${read}</span>`;
+  return html`<span class="message-receipt group-receipts" role="status" aria-live="off" aria-label="Доставлено участникам: ${delivered}; прочитали: ${read}" title="Подтверждения участников; это не означает, что прочитали все">✓ · Доставлено: ${delivered} · Прочитали: ${read}</span>`;
 }
 
 export function messageReceiptHtml(message: ThreadRow, owner: string | null): Markup | null {

@@ -56,14 +56,16 @@ export function messageArticle(
     ? queuedMedia(row)
     : row.media && mediaHtml(row, mediaUrl(row, address), files.get(row.id));
   const text = row.deleted ? "Сообщение удалено" : messageTextHtml(row.body);
+  // by ear, the side and the colour of a bubble don't tell whose it is
+  const speaker = isNamed
+    ? html`<span class="sender-name" dir="auto">${row.name}</span>`
+    : html`<span class="unseen">${isMine ? "Вы" : row.name}: </span>`;
   const own = row.queued ? null : isPicking ? pickBox(row.id) : isFound && wayToPlace(row.id);
-  return html`<article class="${kind}" data-message-id="${row.id}">${own}${
-    isNamed && html`<span class="sender-name" dir="auto">${row.name}</span>`
-  }${replyQuoteHtml(row)}${
+  return html`<article class="${kind}" data-message-id="${row.id}">${own}${speaker}${replyQuoteHtml(row)}${
     row.forwarded ? html`<span class="forward-label"><span class="glyph">↪ </span>Переслано</span>` : ""
   }${media}${
     row.body || row.deleted ? html`<span class="message-text" dir="auto">${text}</span>` : ""
-  }${reactionBarHtml(row)}${channelPostButtonsHtml(row)}<footer>${row.favorite ? mark("★", "Избранное") : ""}${row.pinned ? mark("⚑", "Закреплено") : ""}${
+  }${reactionBarHtml(row)}${channelPostButtonsHtml(row)}<footer aria-live="off">${row.favorite ? mark("★", "Избранное") : ""}${row.pinned ? mark("⚑", "Закреплено") : ""}${
     row.edited ? "изменено · " : ""
   }${date(row.created)} ${messageReceiptHtml(row, owner)} ${row.queued ? queuedControls(row) : menuButton(row.id)}</footer></article>`;
 }
