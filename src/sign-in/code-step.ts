@@ -2,7 +2,7 @@ import { takeCode } from "../forms/code-field";
 import { isPhoneNumber } from "../kit/phone-number";
 import { isRecord } from "../kit/records";
 import { createSmsCodeFill } from "./demo-sms-code-fill";
-import { part, say } from "./login-view";
+import { part, say, writeTimeLeft } from "./login-view";
 import { createOtpWindow, type OtpWindowState } from "./otp-window";
 
 export interface CodeStepOptions {
@@ -34,8 +34,10 @@ export function createCodeStep({ getContact, tell }: CodeStepOptions) {
   function drawTimeLeft({ active, expired, seconds }: OtpWindowState): void {
     const describe = (left: string, over: string) =>
       active ? (expired ? over : `${left} действует ещё ${seconds} сек.`) : "";
-    say("codeExpiry", describe("Код", "Код истёк. Вернитесь и запросите новый."));
-    say("callExpiry", describe("Подтверждение", "Время подтверждения истекло. Запросите новый номер."));
+    const codeLeft = describe("Код", "Код истёк. Вернитесь и запросите новый.");
+    const callLeft = describe("Подтверждение", "Время подтверждения истекло. Запросите новый номер.");
+    writeTimeLeft(part("codeExpiry"), codeLeft, expired);
+    writeTimeLeft(part("callExpiry"), callLeft, expired);
     if (!expired || !dial.hasAttribute("href")) return;
     dial.removeAttribute("href");
     dial.setAttribute("aria-disabled", "true");

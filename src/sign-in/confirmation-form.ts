@@ -1,7 +1,7 @@
 import { takeCode } from "../forms/code-field";
 import { elementOf, html } from "../kit/html";
 import { readCallPhone, readChallenge } from "./code-step";
-import { part, say } from "./login-view";
+import { part, say, writeTimeLeft } from "./login-view";
 import { createOtpWindow } from "./otp-window";
 
 /** The form on the server's pages that takes the code, or waits for the user's call. */
@@ -10,13 +10,13 @@ export function createConfirmationForm({ isBlocked }: { isBlocked: () => boolean
   const label = form.querySelector("label") as HTMLLabelElement;
   const code = form.querySelector('[name="code"]') as HTMLInputElement;
   const submit = form.querySelector("button") as HTMLButtonElement;
-  const expiry = elementOf(html`<p class="hint" aria-live="polite"></p>`);
+  const expiry = elementOf(html`<p class="hint"></p>`);
   part("status").after(expiry);
 
   const otp = createOtpWindow({
     onState({ active, expired, seconds }) {
       const text = expired ? "Код истёк. Вернитесь и запросите новый." : `Подтверждение действует ещё ${seconds} сек.`;
-      expiry.textContent = active ? text : "";
+      writeTimeLeft(expiry, active ? text : "", expired);
     },
   });
   const isExpired = () => otp.refresh().expired;

@@ -255,3 +255,13 @@ test("a form that opened without a network works when there is one", async () =>
   await expect.poll(() => part("request").disabled).toBe(false);
   expect([text("error"), part("email").value]).toEqual(["", "anna@b.example"]);
 });
+
+test("of the seconds that a code has left, only the end is said", async () => {
+  await openPage({ "/auth/request": { challenge: "c", expires: Date.now() + 2500 } });
+  fillForm({ nickname: "anna", email: "anna@b.example" });
+  part("request").click();
+  await expect.poll(() => text("codeExpiry")).toMatch(/^Код действует ещё \d сек/);
+  expect(part("codeExpiry").ariaLive).toBe("off");
+  await expect.poll(() => text("codeExpiry"), { timeout: 5000 }).toMatch(/^Код истёк/);
+  expect(part("codeExpiry").ariaLive).toBe("polite");
+});

@@ -13,6 +13,12 @@ export function say(id: string, text: string): void {
   if (line.textContent !== text) line.textContent = text;
 }
 
+/** Writes how long a code remains valid. Of all the seconds, only the last is said. */
+export function writeTimeLeft(line: HTMLElement, text: string, isOver: boolean): void {
+  line.ariaLive = isOver ? "polite" : "off";
+  if (line.textContent !== text) line.textContent = text;
+}
+
 /** Shows an error and scrolls to it; an empty text clears the line. */
 export function report(message: string): void {
   say("error", message);

@@ -40,6 +40,8 @@ export function createLoginWaits({
     storage,
     storageKey: `quilba-${name}-request-wait-v1`,
     onTick(seconds) {
+      // said at the beginning and at the end, not every second
+      line.ariaLive = wasWaiting && seconds > 0 ? "off" : "polite";
       if (seconds > 0) line.textContent = requestText(seconds);
       else if (wasWaiting) line.textContent = "Можно запросить код снова.";
       wasWaiting = seconds > 0;

@@ -5,6 +5,7 @@ import { messageOf } from "../kit/records";
 import { browserAuthRetryStorage } from "./auth-retry-storage";
 import { consentRecord } from "./consent-record";
 import { authRetryKey } from "./login-choice";
+import { writeTimeLeft } from "./login-view";
 import { createLoginWaits } from "./login-waits";
 import {
   type ConfirmedEmail,
@@ -80,7 +81,7 @@ export function offerReserveEmail(
     const { active, expired, seconds } = link.state();
     // a line of its own, so that an error stays readable
     const time = expired ? "Код истёк. Запросите новый." : `Код действует ещё ${seconds} сек.`;
-    expiry.textContent = active ? time : "";
+    writeTimeLeft(expiry, active ? time : "", expired);
     const isBlocked = isBusy || waits.isPaused(key()) || !hasConsents();
     send.disabled = isBlocked;
     confirm.disabled = isBlocked || expired;
