@@ -4,6 +4,7 @@ import { createServerList, type ServerList, type ServerListOptions } from "../fo
 import { watchEditedForms } from "../kit/edited-forms";
 import { unheard } from "../kit/faults";
 import type { Markup } from "../kit/html";
+import { keepFocus } from "../kit/keep-focus";
 import { createLifetime, endWithPage, type Lifetime } from "../kit/lifetime";
 import { messageOf, statusOf } from "../kit/records";
 import { failureText } from "../kit/request-json";
@@ -148,12 +149,9 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
   }
 
   async function press(button: HTMLButtonElement, value: string, action: ButtonAction): Promise<void> {
-    const wasFocused = document.activeElement === button;
     button.disabled = true;
     await guarded(() => action(value, button), failureText);
     button.disabled = false;
-    // a disabled button loses the focus
-    if (wasFocused && document.activeElement === document.body) button.focus({ preventScroll: true });
   }
 
   const keepForm = (form: HTMLFormElement, place: string) => form.hasAttribute("data-once") && once.keep(form, place);
@@ -191,6 +189,7 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
     },
   };
   watchEditedForms();
+  keepFocus();
   life.listen(document, "keydown", ({ key }) => {
     if (key === "Escape" && !document.querySelector("dialog:modal")) foldOpenForm();
   });

@@ -1,0 +1,69 @@
+import { beforeEach, expect, test } from "vitest";
+import { elementOf, fill, html } from "./html";
+import { keepFocus } from "./keep-focus";
+
+keepFocus();
+
+const row = (id: string) => html`<li><button data-open="${id}">${id}</button><button data-drop="${id}">×</button></li>`;
+const list = (...ids: string[]) => html`<h2>Список</h2><ul>${ids.map(row)}</ul>`;
+const find = (selector: string) => document.querySelector(selector) as HTMLElement;
+const rowOf = (id: string) => find(`[data-drop="${id}"]`).parentElement as HTMLElement;
+/** The button that has the focus, or the name of its element. */
+function focused(): string {
+  const { dataset, localName } = document.activeElement as HTMLElement;
+  return dataset.drop ? `× ${dataset.drop}` : (dataset.open ?? localName);
+}
+
+beforeEach(() => {
+  fill(document.body, html`<main>${list("a", "b", "c")}</main>`);
+});
+
+test.each<[what: string, from: string, change: () => void, to: string]>([
+  ["a row that goes", "b", () => rowOf("b").remove(), "× c"],
+  ["the last row", "c", () => rowOf("c").remove(), "× b"],
+  ["a row that is hidden", "b", () => rowOf("b").setAttribute("hidden", ""), "× c"],
+  ["a row that moves up", "c", () => find("ul").prepend(rowOf("c")), "× c"],
+  ["a list that is drawn anew", "b", () => fill(find("main"), list("c", "b")), "× b"],
+  ["a list that becomes empty", "b", () => find("ul").replaceChildren(), "ul"],
+  ["a screen that gives way to another", "b", () => fill(find("main"), html`<h1>Дальше</h1><p></p>`), "h1"],
+])("%s hands the focus on", async (_, from, change, to) => {
+  find(`[data-drop="${from}"]`).focus();
+  change();
+  await expect.poll(focused).toBe(to);
+});
+
+test("a button that is off while it works has the focus again, also when it was drawn anew meanwhile", async () => {
+  const button = find('[data-open="b"]') as HTMLButtonElement;
+  button.focus();
+  button.disabled = true;
+  await expect.poll(focused).toBe("body");
+  fill(find("main"), html`<p role="status">Загружаем…</p>`);
+  await expect.poll(focused).toBe("main");
+  fill(find("main"), list("a", "b"));
+  await expect.poll(focused).toBe("b");
+});
+
+test("a dialog gives the focus back to the row from which it was opened, or to the next one", async () => {
+  for (const [isGone, to] of [
+    [false, "× b"],
+    [true, "× c"],
+  ] as const) {
+    find('[data-drop="b"]').focus();
+    const dialog = elementOf(html`<dialog><button>Удалить</button></dialog>`) as HTMLDialogElement;
+    document.body.append(dialog);
+    dialog.showModal();
+    if (isGone) rowOf("b").remove();
+    dialog.close();
+    await expect.poll(focused).toBe(to);
+    dialog.remove();
+  }
+});
+
+test("whoever ends his typing isn't called back", async () => {
+  fill(find("main"), html`<input><button data-open="a"></button>`);
+  find("input").focus();
+  find("input").blur();
+  find("main").append("…");
+  await new Promise((done) => setTimeout(done, 50));
+  expect(focused()).toBe("body");
+});

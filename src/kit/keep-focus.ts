@@ -1,0 +1,144 @@
+/**
+ * Keeps the focus where somebody works. With a button that goes away (with its row, its dialog or its screen) the
+ * browser drops the focus to the top of the page, and whoever works by ear or by keyboard begins anew there.
+ */
+
+/** An element, and where it stood when it lost the focus. */
+interface Place {
+  target: Element;
+  /** The element and all around it, from the inside out. */
+  path: { element: Element; next: Element | null; previous: Element | null }[];
+  /** Finds the element again after its screen was drawn anew; empty if nothing tells it from others. */
+  twin: string;
+  /** Finds the same button in another row. */
+  kind: string;
+}
+
+/** What may take the focus over. A text field would open the keyboard of a phone. */
+const anyControl = "a[href], button, summary, [tabindex]";
+/** Somebody who has read on for so long isn't called back. */
+const patienceMs = 10_000;
+
+function placeOf(target: Element): Place {
+  const path: Place["path"] = [];
+  for (let element: Element | null = target; element && element !== document.body; element = element.parentElement)
+    path.push({ element, next: element.nextElementSibling, previous: element.previousElementSibling });
+  const marks = [...target.attributes].filter(({ name }) => name.startsWith("data-") || name === "name");
+  const twin = marks.map(({ name, value }) => `[${name}="${CSS.escape(value)}"]`).join("");
+  return {
+    target,
+    path,
+    twin: target.id ? `#${CSS.escape(target.id)}` : twin && target.localName + twin,
+    kind: marks.length > 0 ? target.localName + marks.map(({ name }) => `[${name}]`).join("") : "",
+  };
+}
+
+const isShown = (element: Element) => element.isConnected && element.checkVisibility();
+const isFree = (element: Element) => isShown(element) && !element.matches(":disabled, [inert] *");
+
+function take(element: Element | null | undefined): boolean {
+  if (!(element instanceof HTMLElement)) return false;
+  element.focus({ preventScroll: true });
+  return document.activeElement === element;
+}
+
+const takeFirst = (root: Element, selector: string): boolean =>
+  selector !== "" && (root.matches(selector) && take(root) ? true : [...root.querySelectorAll(selector)].some(take));
+
+/** Makes a heading or a list able to take the focus, without adding it to those that Tab stops at. */
+function takeWhole(element: Element): boolean {
+  if (!element.hasAttribute("tabindex")) element.setAttribute("tabindex", "-1");
+  return take(element);
+}
+
+/** What goes away with the focus hands it to its successor, else to the next row, else to the list. */
+export function keepFocus(): void {
+  /** Where the focus came from, by the dialog or the pane that it went into. */
+  const origins = new WeakMap<Element, Place>();
+  let left: Place | null = null;
+  let isPressing = false;
+  let lost: Place | null = null;
+  let lostAt = 0;
+  /** The list that has the focus until the successor is drawn. */
+  let standIn: Element | null = null;
+  const changes = new MutationObserver(handOver);
+
+  function settle(): void {
+    lost = null;
+    standIn = null;
+    changes.disconnect();
+  }
+
+  /** Returns whether somebody has taken the focus for good. */
+  function findHeir(place: Place): boolean {
+    const { target, path, twin, kind } = place;
+    if (take(target)) return true;
+    const gone = path.findLastIndex(({ element }) => !isShown(element));
+    // a button that is disabled while it works comes back
+    if (gone < 0) return false;
+    const opened = path.slice(0, gone + 1).findLast(({ element }) => origins.has(element))?.element;
+    const origin = opened && origins.get(opened);
+    if (origin) {
+      origins.delete(opened);
+      lost = origin;
+      return findHeir(origin);
+    }
+    const { element, next, previous } = path[gone] as Place["path"][number];
+    // nothing had the focus before this dialog opened
+    if (element instanceof HTMLDialogElement) return true;
+    const around = path.slice(gone + 1).map((step) => step.element);
+    if (twin && around.some((part) => takeFirst(part, twin))) return true;
+    for (const row of [next, previous]) {
+      if (!row || !isShown(row) || !(takeFirst(row, kind) || takeFirst(row, anyControl))) continue;
+      // a pane that only covers another one gives the focus back
+      if (element.isConnected) origins.set(row, place);
+      return true;
+    }
+    const list = around[0];
+    const heading = list?.querySelector("h1, h2, h3");
+    if ((heading && takeWhole(heading)) || (list && takeWhole(list))) standIn = document.activeElement;
+    return false;
+  }
+
+  function handOver(): void {
+    const active = document.activeElement;
+    const isOpen = active === document.body || active === null || active === standIn;
+    if (!lost || !isOpen || (standIn && performance.now() - lostAt > patienceMs)) settle();
+    else if (standIn ? lost.twin && takeFirst(document.body, lost.twin) : findHeir(lost)) settle();
+  }
+
+  document.addEventListener(
+    "mousedown",
+    () => {
+      isPressing = true;
+      setTimeout(() => {
+        isPressing = false;
+      });
+    },
+    { capture: true },
+  );
+  document.addEventListener("focusout", ({ target, relatedTarget }) => {
+    if (!(target instanceof Element)) return;
+    const place = placeOf(target);
+    const wanted = target === standIn ? lost : null;
+    // a press beside everything takes the focus away on purpose; a row that only moves loses it, too
+    const wasPressed = isPressing;
+    left = place;
+    if (relatedTarget) return;
+    queueMicrotask(() => {
+      if (document.activeElement !== document.body || (wasPressed && isFree(target))) return;
+      // the end of typing: the focus would bring the keyboard of a phone back
+      if (isShown(target) && target.matches("input, textarea")) return;
+      lost = wanted ? { ...place, twin: wanted.twin, kind: wanted.kind } : place;
+      lostAt = performance.now();
+      standIn = null;
+      changes.observe(document.body, { childList: true, subtree: true, attributeFilter: ["disabled", "inert"] });
+      handOver();
+    });
+  });
+  document.addEventListener("focusin", ({ target }) => {
+    const dialog = target instanceof Element && target.closest("dialog");
+    const from = left?.target.closest("dialog");
+    if (dialog && left && from !== dialog && (!from || from.open)) origins.set(dialog, left);
+  });
+}
