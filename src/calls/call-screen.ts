@@ -172,6 +172,8 @@ export function createCallScreen({ getJob, active, finish, notice, stopRing, ext
     fill(box, content(job?.name || title, title, buttons, end));
     if (remote) remoteElement()?.replaceWith(remote);
     dialog.dataset.callStage = part("[data-accept]") ? "incoming" : title === "Разговор" ? "active" : "outgoing";
+    // who calls is the first thing to be heard
+    dialog.ariaLabel = `${part("[data-accept]") ? "Входящий звонок" : title}: ${job?.name || "собеседник"}`;
     open();
     if (!job) return;
     loadCallAvatar(job);

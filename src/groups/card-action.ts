@@ -24,17 +24,13 @@ export function createCardAction<Card>(
 
   return async (change) => {
     if (!isCurrent() || card.ariaBusy === "true") return;
-    const hadFocus = card.contains(document.activeElement);
     card.ariaBusy = "true";
     for (const control of controls) control.disabled = true;
     tell("");
     try {
       const changed = await change();
       if (!isCurrent() || !card.isConnected) return;
-      const next = draw(changed);
-      card.replaceWith(next);
-      // keyboard users keep their place
-      if (hadFocus) next.focus({ preventScroll: true });
+      card.replaceWith(draw(changed));
     } catch (error) {
       if (isCurrent()) tell(failureText(error));
     } finally {

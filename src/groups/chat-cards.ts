@@ -53,10 +53,9 @@ type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
 const fieldsOf = (card: Element) => [...card.querySelectorAll<Field>("input, select, textarea")];
 const choiceIn = (field?: Field) => (field instanceof HTMLInputElement && field.checked ? true : field?.value);
 
-/** Whether a card must not be replaced now: it is sending, has the focus inside, or holds an unsaved choice. */
+/** Whether a card must not be replaced now: it is sending, somebody presses or chooses in it, or has chosen. */
 function isHeld(card: Element, next: Element): boolean {
-  const focused = document.activeElement;
-  if (card.ariaBusy === "true" || (focused !== card && card.contains(focused))) return true;
+  if (card.ariaBusy === "true" || card.matches(":active, :has(:is(input, select, textarea):focus)")) return true;
   const fields = fieldsOf(next);
   return fieldsOf(card).some((field, index) => {
     const its = fields[index];
@@ -200,11 +199,7 @@ function createCards(
     const next = drawCard(kind, card);
     if (!old) return () => row.prepend(next);
     if (isHeld(old, next)) return null;
-    return () => {
-      const hadFocus = old === document.activeElement;
-      old.replaceWith(next);
-      if (hadFocus) next.focus({ preventScroll: true });
-    };
+    return () => old.replaceWith(next);
   }
 
   function drawCards(): void {

@@ -11,6 +11,7 @@ import { fill, html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { isRecord, messageOf } from "../kit/records";
 import { sameData } from "../kit/same-data";
+import { say } from "../kit/say";
 import { createTickets } from "../kit/ticket";
 import type { InboxRow } from "../model/chat-records";
 import { type NamedPerson, readNames } from "../model/person";
@@ -116,6 +117,7 @@ export function createInboxSearch({ app, main, openChat, needProfile, drawRows, 
   let pause: ReturnType<typeof setTimeout> | undefined;
   let hitLimit = 0;
   let isTyping = false;
+  let rowsFound = 0;
 
   const current = (): InboxSearchState | null => (search?.owner === getOwner() ? search : null);
 
@@ -152,6 +154,8 @@ export function createInboxSearch({ app, main, openChat, needProfile, drawRows, 
       if (!isCurrent() || !search) return;
       search = { ...search, ...change };
       drawRows();
+      // the line above the messages tells of those
+      if ("catalog" in change) say(`Чатов найдено: ${rowsFound}`);
     };
 
     async function searchCatalog(): Promise<void> {
@@ -273,6 +277,7 @@ export function createInboxSearch({ app, main, openChat, needProfile, drawRows, 
       const shown = current();
       if (!shown) return null;
       const found = findRows(wanted, shown);
+      rowsFound = found.length;
       const views = found
         .slice(0, isTyping ? rowsWhileTyping : wanted.limit)
         .map((row): FoundView => ("scope" in row ? chatRowView(row, wanted.moment) : row));

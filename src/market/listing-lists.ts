@@ -2,6 +2,7 @@ import type { App } from "../app/app";
 import { type Choice, choiceField } from "../forms/choice-field";
 import { mountNearCards } from "../forms/near-cards";
 import { elementOf, html, type Markup } from "../kit/html";
+import { sayFound } from "../kit/say";
 import { head, showEmpty } from "../kit/screen-parts";
 import { type Listing, listingCategories, listingKinds } from "../model/listing";
 import { bindSearch, filterForm } from "../territory/search-form";
@@ -88,6 +89,7 @@ export function openListingList(app: App, route: ListRoute, options: ListingPage
   const query = (wanted: SearchFilter): string =>
     String(new URLSearchParams([...searchQuery(route, wanted, profile()), ...Object.entries(always)]));
 
+  let count = 0;
   const listings = offerListings({
     app,
     page: options,
@@ -97,6 +99,7 @@ export function openListingList(app: App, route: ListRoute, options: ListingPage
     isOther: (wanted) => query(wanted) !== query(filter),
     show(found) {
       const order = filter.radius ? "сначала ближайшие" : "сначала новые";
+      count = found.length;
       part(".count").textContent = `${found.length} объявлений · ${joined(order, "до 500 последних", note)}`;
       cards.set(found);
       return found.length === 0 && nothing;
@@ -120,6 +123,7 @@ export function openListingList(app: App, route: ListRoute, options: ListingPage
       filter = wanted;
       return refresh();
     },
+    sayResult: () => sayFound(count),
   });
   return listings.page;
 }

@@ -327,11 +327,15 @@ window.__quilbaBootReady
   .then(openEarly)
   .then(async () => {
     document.documentElement.dataset.quilbaSettled = "";
-    const { followTimeZone } = await import("../chats/time-zone-change");
+    const [{ followTimeZone }, { openByEar }] = await Promise.all([
+      import("../chats/time-zone-change"),
+      import("./by-ear"),
+    ]);
     followTimeZone(main, () => {
       conversation.redraw();
       chatList.renderChatList();
     });
+    openByEar(conversation.openAddress);
   })
   .catch(unheard);
 // shows people under the names that they have in the phone's contacts

@@ -8,6 +8,7 @@ import { awaitPhotos } from "../kit/late-photos";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { isRecord, statusOf } from "../kit/records";
 import { keepSame } from "../kit/same-data";
+import { sayFound } from "../kit/say";
 import { loading, showEmpty } from "../kit/screen-parts";
 import { bindSearch, filterForm } from "../territory/search-form";
 import { readFilter } from "../territory/search-preferences";
@@ -152,6 +153,7 @@ export function openFeedPage(app: App, { owner, route, place, own, readingPlace 
         fill(form.previousElementSibling as Element, searchSummary(route, filter));
         return refresh();
       },
+      sayResult: () => sayFound(shown.posts.length),
     });
 
   /** Opens other recommendations. When they can't be loaded, the current ones stay. */

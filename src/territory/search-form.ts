@@ -99,9 +99,14 @@ export interface BindSearchOptions {
    * open, too.
    */
   redraw: (filter: SearchFilter) => Promise<unknown>;
+  /** Says how much was found, once that is on the screen. */
+  sayResult?: () => void;
 }
 
-export function bindSearch(form: HTMLFormElement, { app, scope, owner, life, redraw }: BindSearchOptions): void {
+export function bindSearch(
+  form: HTMLFormElement,
+  { app, scope, owner, life, redraw, sayResult }: BindSearchOptions,
+): void {
   const fieldOf = (name: string) => form.elements.namedItem(name) as HTMLInputElement | HTMLSelectElement | null;
   const writeField = (name: string, value: unknown = "") => {
     const field = fieldOf(name);
@@ -127,6 +132,7 @@ export function bindSearch(form: HTMLFormElement, { app, scope, owner, life, red
       const isShown = await redraw(filter);
       // closes the map to show the results
       if (panel && isShown !== false) panel.open = false;
+      if (!life.ended && isShown !== false) sayResult?.();
     } catch (error) {
       if (!life.ended) app.notice(messageOf(error));
     }

@@ -6,6 +6,7 @@ import { createStandingScreens, whenLeft } from "../forms/standing-screens";
 import { reportFault } from "../kit/faults";
 import { fill, html, type Markup } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
+import { sayFound } from "../kit/say";
 import { loading } from "../kit/screen-parts";
 import { bindSearch, filterForm } from "./search-form";
 import { readFilter, type SearchFilter } from "./search-preferences";
@@ -154,6 +155,7 @@ export function createSearchScreen<Item extends { id: string }>(
         filter = wanted;
         return rest.refresh();
       },
+      sayResult: () => sayFound(found.items.length, found.isWhole),
     });
     found = before?.found ?? nothing;
     if (found !== nothing) show(found.items);

@@ -78,9 +78,11 @@ export function createThreadDrawing({
       return { row, goesOn: above !== undefined && !isCard(above) && above.sender === row.sender, isFound, isPicking };
     });
     const context = { owner, address, files: history.files, queuedControls, queuedMedia };
-    // screen readers announce new messages, but not a new page or the checkboxes of a selection
-    const latest = list.lastElementChild?.getAttribute("data-message-id");
-    list.ariaLive = !isPicking && rows.some(({ id }) => id === latest) ? "polite" : "off";
+    // screen readers announce new messages, also the very first, but not a new page or the checkboxes of a selection
+    const last = list.lastElementChild;
+    const latest = last?.getAttribute("data-message-id");
+    const isFirst = rows.length === 1 && last?.matches(".empty") === true && !isFound;
+    list.ariaLive = !isPicking && (isFirst || rows.some(({ id }) => id === latest)) ? "polite" : "off";
 
     let changed = patchList(
       list,

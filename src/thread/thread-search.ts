@@ -1,6 +1,7 @@
 import type { App } from "../app/app";
 import type { OpenThread } from "../chats/open-thread";
 import { messageOf } from "../kit/records";
+import { sayFound } from "../kit/say";
 import { everything, historyOf, isSearch } from "./shown-history";
 import type { DrawThread } from "./thread-drawing";
 import type { ThreadRefresh } from "./thread-refresh";
@@ -37,10 +38,14 @@ export function createThreadSearch({ app, draw, history: { refresh }, savePlace,
       historyOf(thread).wish = { search: field.value, starredOnly: star.ariaPressed === "true" };
       clearTimeout(pause);
       thread.part("syncStatus").textContent = "Ищем…";
-      pause = setTimeout(() => {
-        refresh(thread).catch((error) => {
+      pause = setTimeout(async () => {
+        try {
+          await refresh(thread);
+          if (thread.isOpen() && number === wishes && isSearch(historyOf(thread).wish))
+            sayFound(thread.part("messages").querySelectorAll("[data-message-id]").length);
+        } catch (error) {
           if (thread.isOpen()) app.notice(messageOf(error, "Поиск в переписке не удался. Повторите."));
-        });
+        }
       }, pauseMs);
     }
 

@@ -1,0 +1,144 @@
+import type { Locator, Page } from "@playwright/test";
+import { startCall, test as withCalls } from "./callers";
+import { expect, openApp } from "./service";
+import { test } from "./two-people";
+
+/** People who only hear the screen, or only have a keyboard: what is said, and where the focus goes. */
+
+const heard = (page: Page, text: string | RegExp) => page.getByRole("status").filter({ hasText: text });
+const focused = (page: Page) => page.locator(":focus");
+
+async function write(page: Page, text: string): Promise<void> {
+  await page.getByRole("textbox", { name: "Текст сообщения" }).fill(text);
+  await page.getByRole("button", { name: "Отправить сообщение" }).click();
+}
+
+test("news has a sender, in its conversation and outside of it", async ({ anna, boris }) => {
+  const log = boris.getByRole("log");
+  await write(anna, "Привет");
+  await expect(heard(boris, "Новое сообщение: Анна")).toHaveCount(1);
+
+  await boris.getByRole("button", { name: /^Анна/ }).click();
+  await expect(boris.getByRole("heading", { name: "Анна" })).toHaveCount(1);
+  await write(boris, "Здравствуй");
+  await expect(log.getByRole("article")).toHaveText([/^Анна: Привет/, /^Вы: Здравствуй/]);
+});
+
+test("the very first message is said, and what a search has found", async ({ anna, boris, service }) => {
+  await openApp(boris, service, "#people");
+  await boris.getByRole("textbox", { name: "Что ищем" }).fill("Анна");
+  await boris.getByRole("textbox", { name: "Что ищем" }).press("Enter");
+  await expect(heard(boris, /^Найдено: \d+$/)).toHaveCount(1);
+  await boris.getByRole("textbox", { name: "Что ищем" }).fill("Такого нет");
+  await boris.getByRole("textbox", { name: "Что ищем" }).press("Enter");
+  await expect(heard(boris, "Ничего не найдено")).toHaveCount(1);
+
+  await boris.getByRole("textbox", { name: "Что ищем" }).fill("Анна");
+  await boris.getByRole("textbox", { name: "Что ищем" }).press("Enter");
+  const person = boris.locator(".person", { hasText: "Анна", hasNotText: "Белова" });
+  await person.getByRole("button", { name: "Написать" }).click();
+  await expect(boris.getByText("Сообщений пока нет")).toBeVisible();
+  await write(anna, "Привет");
+  await expect(boris.getByRole("article")).toBeVisible();
+  await expect(boris.getByRole("log")).toHaveAttribute("aria-live", "polite");
+  await boris.getByRole("textbox", { name: "Поиск в переписке" }).fill("Привет");
+  await expect(heard(boris, "Найдено: 1")).toHaveCount(1);
+
+  await boris.getByRole("button", { name: "Поиск переписки" }).click();
+  await boris.getByRole("textbox", { name: "Поиск переписки" }).fill("Анна");
+  await expect(heard(boris, /^Чатов найдено: [1-9]/)).toHaveCount(1);
+});
+
+test("after a recording the focus is still in the conversation", async ({ boris, service }) => {
+  await openApp(boris, service, "#people");
+  await boris.getByRole("button", { name: "Написать" }).first().click();
+  await boris.getByRole("button", { name: "Записать голосовое сообщение" }).press("Enter");
+  await boris.getByRole("button", { name: "Готово" }).press("Enter");
+  await expect(boris.getByText("Голосовое сообщение.webm")).toBeVisible();
+  await expect(boris.locator("#chatSpace :focus")).toHaveCount(1);
+});
+
+withCalls("a call says who calls, and the focus stays on its screen", async ({ anna, boris }) => {
+  await startCall(anna);
+  await expect(boris.getByRole("dialog", { name: "Входящий звонок: Анна" })).toBeVisible();
+  await boris.getByRole("button", { name: "Ответить на входящий звонок" }).press("Enter");
+  await expect(boris.getByRole("dialog", { name: "Разговор: Анна" })).toBeVisible();
+  await expect(focused(boris)).toHaveCount(1);
+});
+
+test("on a phone the focus goes into the conversation and comes back to its row", async ({ anna, boris }) => {
+  await write(anna, "Привет");
+  await expect(boris.getByRole("button", { name: /^Анна/ })).toBeVisible();
+  const back = () => anna.evaluate(() => window.quilbaBack?.());
+  await back();
+  const row = anna.getByRole("button", { name: /^Борис/ });
+  await row.press("Enter");
+  await expect(anna.getByRole("heading", { name: "Борис" })).toBeFocused();
+  await back();
+  await expect(row).toBeFocused();
+});
+
+test("what the menu has opened gives the focus back to the menu", async ({ boris }) => {
+  const menu = boris.getByLabel("Меню приложения");
+  await menu.press("Enter");
+  await boris.getByRole("button", { name: "Изменить дату рождения" }).press("Enter");
+  await expect(boris.getByRole("dialog")).toBeVisible();
+  await boris.keyboard.press("Escape");
+  await expect(boris.getByRole("dialog")).toBeHidden();
+  await expect(menu).toBeFocused();
+});
+
+test("the row of an archived conversation hands the focus to the next one", async ({ anna, boris, service }) => {
+  await write(anna, "Привет");
+  const context = await anna.context().browser()?.newContext();
+  if (!context) throw new Error("no browser");
+  await service.signIn(context, "Вера");
+  const vera = await context.newPage();
+  await openApp(vera, service, "#people");
+  await vera.locator(".person", { hasText: "Борис" }).getByRole("button", { name: "Написать" }).click();
+  await write(vera, "Добрый день");
+  await boris.getByRole("button", { name: /^Вера/ }).focus();
+  await boris.getByRole("button", { name: /^Вера/ }).press("Shift+F10");
+  await boris.getByRole("button", { name: "В архив" }).press("Enter");
+  await expect(boris.getByRole("button", { name: /^Вера/ })).toHaveCount(0);
+  await expect(focused(boris)).toHaveAccessibleName(/^Анна/);
+  await context.close();
+});
+
+test("a booking page keeps the focus where something was pressed", async ({ boris, service }) => {
+  await boris.goto(`${service.address}/beauty.html`);
+  const offer = boris.locator(".offer", { hasText: "Стрижка и укладка" });
+  await offer.getByRole("button", { name: "Свободное время" }).press("Enter");
+  await expect(offer.locator(".times button").first()).toBeVisible();
+  await expect(offer.locator(":focus")).toHaveCount(1);
+  await offer.locator(".times button").first().press("Enter");
+  await boris.getByRole("button", { name: "Записаться" }).press("Enter");
+  await expect(boris.getByRole("status").filter({ hasText: "Вы записаны" })).toBeVisible();
+  await expect(focused(boris)).toHaveCount(1);
+  await boris.getByRole("button", { name: "Отменить" }).press("Enter");
+  await boris.getByRole("button", { name: "Отменить запись" }).press("Enter");
+  await expect(boris.getByText("Предстоящих записей нет")).toBeVisible();
+  await expect(focused(boris)).toHaveCount(1);
+});
+
+test("in forced colours the icons and the bubbles can still be seen", async ({ anna }) => {
+  await write(anna, "Привет");
+  await anna.emulateMedia({ forcedColors: "active" });
+
+  /** With a single colour, nothing is to be seen. */
+  async function countColours(part: Locator): Promise<number> {
+    const picture = (await part.screenshot()).toString("base64");
+    return part.page().evaluate(async (text) => {
+      const bytes = Uint8Array.from(atob(text), (sign) => sign.charCodeAt(0));
+      const image = await createImageBitmap(new Blob([bytes]));
+      const brush = new OffscreenCanvas(image.width, image.height).getContext(
+        "2d",
+      ) as OffscreenCanvasRenderingContext2D;
+      brush.drawImage(image, 0, 0);
+      return new Set(new Uint32Array(brush.getImageData(0, 0, image.width, image.height).data.buffer)).size;
+    }, picture);
+  }
+  for (const name of ["Настройки переписки", "Прикрепить файл", "Действия с сообщением"])
+    expect(await countColours(anna.getByRole("button", { name })), name).toBeGreaterThan(1);
+  await expect(anna.getByRole("article")).toHaveCSS("outline-style", "solid");
+});
