@@ -1,8 +1,12 @@
+import { sendingMs, withDeadline } from "../kit/deadline";
 import { isId } from "../kit/ids";
 import { isRecord } from "../kit/records";
 
 const purposes = ["story", "reel", "post"] as const;
 export type UploadPurpose = (typeof purposes)[number];
+
+/** How long the server may be silent after the file could have arrived. */
+const silenceMs = 15_000;
 
 const unconfirmed = () => new Error("Нет подтверждения загрузки. Файл остаётся выбранным.");
 
@@ -16,14 +20,15 @@ export async function uploadAccountFile(
   if (purpose !== undefined && !purposes.includes(purpose)) throw new Error("Неверный формат публикации");
   const headers: Record<string, string> = { "x-quilba-account": owner };
   if (file instanceof File && file.name) headers["x-file-name"] = encodeURIComponent(file.name);
-  const response = await fetch(`/api/upload${purpose ? `?purpose=${encodeURIComponent(purpose)}` : ""}`, {
-    method: "POST",
-    headers,
-    body: file,
-  });
-  const reply: unknown = await response.json().catch(() => {
-    throw unconfirmed();
-  });
+  const address = `/api/upload${purpose ? `?purpose=${encodeURIComponent(purpose)}` : ""}`;
+  const send = async (signal: AbortSignal) => {
+    const response = await fetch(address, { method: "POST", headers, body: file, signal });
+    const reply: unknown = await response.json().catch(() => {
+      throw unconfirmed();
+    });
+    return { response, reply };
+  };
+  const { response, reply } = await withDeadline(silenceMs + sendingMs(file.size), send, unconfirmed);
   const { id, error }: Record<string, unknown> = isRecord(reply) ? reply : {};
   if (!response.ok) {
     const text = typeof error === "string" && error ? error : "Не удалось загрузить файл";

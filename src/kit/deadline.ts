@@ -51,3 +51,12 @@ export async function untilAborted<Result>(
     listening.abort();
   }
 }
+
+/**
+ * The slowest line that an upload allows for, 128 kbit/s. With less time a file would start again for ever on such a
+ * line.
+ */
+const slowestBytesPerMs = 16;
+
+/** How long so many bytes may be on their way: `fetch` doesn't tell how many have left. */
+export const sendingMs = (bytes: number): number => bytes / slowestBytesPerMs;

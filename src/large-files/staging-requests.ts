@@ -82,10 +82,7 @@ export function createStagingRequests(owner: string, fetcher: Fetcher, timeoutMs
   }
 
   const requests = {
-    /**
-     * Reads the limits of the server. Every operation begins with this: after a failed write the service worker blocks
-     * all others until a read has succeeded.
-     */
+    /** Reads the limits of the server. Every operation begins with this. */
     async limits(call: UploadCall): Promise<{ piece: number; file: number }> {
       const { limits } = await request(call, "", { method: "GET", headers: networkFirst });
       const { chunkBytes, maxFileBytes } = isRecord(limits) ? limits : {};

@@ -1,4 +1,5 @@
 import { cutText } from "../kit/cut-text";
+import { sendingMs } from "../kit/deadline";
 import { isSavedCopy, networkFirst } from "../kit/fresh-read";
 import { isId } from "../kit/ids";
 import { isRecord, messageOf, statusOf, textOf } from "../kit/records";
@@ -22,12 +23,6 @@ export interface TransportOptions {
   /** The time for an empty file. Larger ones get more. */
   uploadTimeoutMs?: number;
 }
-
-/**
- * The slowest line that an upload allows for, 128 kbit/s. With less time a file would start again for ever on such a
- * line.
- */
-const slowestBytesPerMs = 16;
 
 export type QueuedMessageTransport = ReturnType<typeof createQueuedMessageTransport>;
 
@@ -119,7 +114,7 @@ export function createQueuedMessageTransport({
         "content-type": bytes.type || "application/octet-stream",
         "x-file-name": encodeURIComponent(cutText(name, 300) || unnamedAttachment),
       };
-      const timeoutMs = uploadTimeoutMs + bytes.size / slowestBytesPerMs;
+      const timeoutMs = uploadTimeoutMs + sendingMs(bytes.size);
       const { id } = await exchange("/api/upload", { method: "POST", headers, body: bytes, signal }, timeoutMs);
       if (!isId(id)) throw new Error("Нет подтверждения загрузки вложения");
       return id;
