@@ -79,6 +79,16 @@ test("a master knows who comes: a new account has a name first", async () => {
   expect(await visitsOf(vera)).toEqual([]);
 });
 
+test("a client knows to whom he comes: a master has a name before he offers anything", async () => {
+  const name = (profile: string | null) =>
+    world.service.run("update accounts set profile = ? where id = ?", profile, boris?.account);
+  name(null);
+  const shave = { id: "shave", title: "Бритьё", duration: 30, price: 900 };
+  expect(await post(boris, "services", shave)).toMatch(/^422 Сначала заполните профиль/);
+  name('{"name":"Борис"}');
+  expect(await post(boris, "services", shave)).toBe("ok");
+});
+
 test("a visit ends when it is over, by its master; a stranger has no part in it", async () => {
   await post(anna, "book", { id: "b1", slot: "s1" });
   const [visit] = await visitsOf(anna);

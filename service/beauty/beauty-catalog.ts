@@ -1,5 +1,6 @@
 import type { Hono } from "hono";
 import { isRecord } from "../../src/kit/records";
+import { needName } from "../account/profile";
 import { idOf, readBody } from "../body";
 import { once } from "../once";
 import { isApart } from "../privacy";
@@ -94,6 +95,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     const key = idOf(id);
     const body = serviceFields(form);
     const made = once(service, { account, call: "own-beauty-service", key, body }, () => {
+      needName(service, account);
       addService(service, { id: key, owner: account, ...body });
       return { ok: true };
     });

@@ -1,4 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest";
+import { readOwnPlace } from "../beauty/booking-records";
+import { readSearch } from "../beauty/service-search";
 import { sameData } from "../kit/same-data";
 import { peopleAtOnce } from "../model/person";
 import type { OfflineIdentity } from "../store/offline-store";
@@ -100,6 +102,16 @@ test("everything is read once and found on the device; a second run fetches no a
   asked.length = 0;
   expect(await run()).toEqual(whole);
   expect(asked.some((path) => path.startsWith("chat-file"))).toBe(false);
+});
+
+test("the catalogue of services is on the device under the address with which its page opens", async () => {
+  const me = { id: "u1", profile: { country: "Россия", city: " Казань " } };
+  const { copies, run } = setUp({ me });
+  await run();
+  const { country, city } = readOwnPlace(me);
+  const { path } = await readSearch({ q: "", country, city, location_mode: "profile" }, readOwnPlace(me));
+  expect(path).toContain("city=");
+  expect([...copies.keys()]).toContain(offlineCacheKey(`/api/${path}`));
 });
 
 test("what the device has does not travel again while it stays the same", async () => {

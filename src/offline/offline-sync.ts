@@ -1,4 +1,4 @@
-import { isRecord, recordsOf } from "../kit/records";
+import { isRecord, recordsOf, textOf } from "../kit/records";
 import type { Fetcher } from "../kit/request-json";
 import { serverNow } from "../kit/server-time";
 import { isCurrentIdentity } from "../store/device-record";
@@ -65,6 +65,13 @@ function endOf(page: unknown): number | null {
   const quotes = recordsOf(messages.map(({ reply }) => reply));
   const ends = [...messages, ...quotes].flatMap(({ expires }) => (typeof expires === "number" ? [expires] : []));
   return ends.length > 0 ? Math.min(...ends) : null;
+}
+
+/** The fields with which a search begins in the town of this account. */
+function townOf(me: unknown): string {
+  const { country, city }: Record<string, unknown> = isRecord(me) && isRecord(me.profile) ? me.profile : {};
+  const known = Object.entries({ country: textOf(country).trim(), city: textOf(city).trim() });
+  return String(new URLSearchParams(known.filter(([, value]) => value)));
 }
 
 export async function warmOfflineData({
@@ -222,9 +229,11 @@ export async function warmOfflineData({
   async function keepSections(identity: OfflineIdentity): Promise<void> {
     const startedAt = Date.now();
     const answers = new Map<string, unknown>();
-    for (const [path, { ahead }] of Object.entries(keptReads)) {
+    const town = townOf(await reading.copyOf("me"));
+    for (const [path, { ahead, opensInTown }] of Object.entries(keptReads)) {
       if (!ahead) continue;
       checkpoint();
+      if (opensInTown && town) await keep(`${path}?${town}`);
       if (ahead === true) answers.set(path, await keep(path));
       else if (!("list" in ahead)) {
         for (const view of ahead.views) {

@@ -9,6 +9,8 @@ export interface KeptRead {
   isMedia?: true;
   /** How the preparation reads it ahead: once, in these views, or for each row of a list that stands above. */
   ahead?: true | ReadInViews | ReadForEach;
+  /** The page opens with what there is in the user's own town, so that answer is read ahead as well. */
+  opensInTown?: true;
   /** The list whose rows this read is about, and the field of the address, or of each item, that has the row's id. */
   about?: { list: string; as: string };
   /** Answers what a copy may show of an item now; null leaves the item out. */
@@ -91,7 +93,7 @@ export const keptReads: Record<string, KeptRead> = {
   listings: { ahead: { views: [{ mine: "all" }, { audience: "beauty" }] } },
   "listings/beauty-featured": { ahead: true, item: ifFeatured },
   "beauty/visits": { ahead: true },
-  "beauty/services": { ahead: true, about: person("owner") },
+  "beauty/services": { ahead: true, opensInTown: true, about: person("owner") },
   "beauty/slots": { about: service },
   "beauty/my-slots": { ahead: true },
   "beauty/waitlist/options": { about: service },
