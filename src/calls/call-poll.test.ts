@@ -48,3 +48,30 @@ test("who is being called is asked for twice a second, also when a beat was late
   poll.stop();
   expect(askedAt).toEqual([0, 503, 1003, 1503]);
 });
+
+test("an answer without a list ends no talk, one in which the call has ended does", async () => {
+  vi.useFakeTimers({ now: 0 });
+  const job = { id: "call", owner: "anna", outgoing: true, answer: false } as CallJob;
+  const finish = vi.fn();
+  let answer: unknown = { items: [{ id: "call", status: "active" }] };
+  const core = {
+    getOwner: () => "anna",
+    getJob: () => job,
+    readSignal: async () => answer,
+    ring: { stop() {} },
+    phase() {},
+    notice() {},
+    finish,
+  } as unknown as CallCore;
+  const settings = { config: { enabled: true } as CallConfig, owner: "anna", readAt: 0 };
+  const poll = createCallPoll({ core, calls: {} as IncomingCall, getSettings: () => settings });
+  poll.start();
+  for (answer of [{}, null, { items: null }]) {
+    await vi.advanceTimersByTimeAsync(2000);
+    expect(finish).not.toHaveBeenCalled();
+  }
+  answer = { items: [{ id: "call", status: "ended" }] };
+  await vi.advanceTimersByTimeAsync(2000);
+  poll.stop();
+  expect(finish).toHaveBeenCalled();
+});

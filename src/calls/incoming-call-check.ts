@@ -1,11 +1,14 @@
 import type { Api } from "../app/app";
 import { withDeadline } from "../kit/deadline";
 import { isRecord } from "../kit/records";
+import { readFailed } from "../kit/request-json";
 import type { CallMode, CallRecord } from "./call-records";
 
-/** Reads the list of calls out of a reply. */
-export const callsOf = (reply: unknown): CallRecord[] =>
-  isRecord(reply) && Array.isArray(reply.items) ? (reply.items.filter(isRecord) as unknown as CallRecord[]) : [];
+/** Reads the list of calls out of a reply. One without a list says nothing about the calls, so it fails. */
+export function callsOf(reply: unknown): CallRecord[] {
+  if (!isRecord(reply) || !Array.isArray(reply.items)) throw new Error(readFailed);
+  return reply.items.filter(isRecord) as unknown as CallRecord[];
+}
 
 /** The service has answered that this call can't be accepted any more. */
 export class CallGone extends Error {}
