@@ -68,3 +68,19 @@ test("the page of calls shows the last ones and whom to call; offline it offers 
   await expect(offer.getByRole("link", { name: "Позвонить по SIM" })).toHaveAttribute("href", "tel:+79161234567");
   await expect(picker).toHaveCount(0);
 });
+
+test("in a wide window the last calls stand below their heading, also for whoever takes none", async ({
+  context,
+  page,
+  service,
+}) => {
+  const anna = await service.signIn(context, "Анна");
+  service.change(({ run }) =>
+    run("update accounts set profile = json_set(profile, '$.allow_calls', json('false')) where id = ?", anna),
+  );
+  await openApp(page, service, "#calls");
+  await expect(page.getByRole("button", { name: "Включить в профиле" })).toBeVisible();
+  const top = async (selector: string) => (await page.locator(selector).boundingBox())?.y ?? Number.NaN;
+  const heading = await top(".calls-page > h2:text('Недавние')");
+  expect((await top("[data-call-history]")) - heading).toBeLessThan(60);
+});
