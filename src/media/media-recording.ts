@@ -51,10 +51,23 @@ export function recordMedia(stream: MediaStream, { name, recovery, onUnsaved, ..
     if (size > MEDIA_BYTES) stop();
     else if (performance.now() - copiedAt >= copyMs) void copy();
   };
-  const ended = new Promise<{ file: File; saved: Promise<void> }>((resolve) => {
+  let recordedMs = 0;
+  let runsSince: number | null = null;
+  const goOn = () => {
+    runsSince = performance.now();
+  };
+  const pause = () => {
+    if (runsSince !== null) recordedMs += performance.now() - runsSince;
+    runsSince = null;
+  };
+  recorder.onstart = goOn;
+  recorder.onresume = goOn;
+  recorder.onpause = pause;
+  const ended = new Promise<{ file: File; seconds: number; saved: Promise<void> }>((resolve) => {
     recorder.onstop = () => {
       begin();
-      resolve({ file: file(), saved: copy() });
+      pause();
+      resolve({ file: file(), seconds: recordedMs / 1000, saved: copy() });
     };
   });
   recorder.start(sliceMs);
@@ -70,8 +83,8 @@ export function recordMedia(stream: MediaStream, { name, recovery, onUnsaved, ..
     /** Settles when there is something to send, or when the recording has ended without that. */
     begun,
     /**
-     * Settles with the whole recording, which can't be sent when it is larger than MEDIA_BYTES. `saved` settles
-     * after its last copy.
+     * Settles with the whole recording, which can't be sent when it is larger than MEDIA_BYTES. `seconds` is its length
+     * by the clock, without pauses; `saved` settles after its last copy.
      */
     ended,
   };

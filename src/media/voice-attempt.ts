@@ -137,12 +137,12 @@ export function startVoiceAttempt(options: VoiceAttemptOptions): VoiceAttempt {
   }
 
   /** Answers whether the recording is safe. */
-  async function deliver(voice: File, saved: Promise<void>): Promise<boolean> {
+  async function deliver({ file: voice, seconds, saved }: Awaited<MediaRecording["ended"]>): Promise<boolean> {
     if (voice.size === 0) notify("Не удалось получить аудиоданные. Повторите запись. Прежний черновик не изменён.");
     else if (voice.size > MEDIA_BYTES) notify("Запись слишком большая. Максимум 15 МБ.");
     else {
       notify("Запись остановлена. Подготавливаем к отправке…");
-      const finished = await finalizeVoiceDuration(voice);
+      const finished = await finalizeVoiceDuration(voice, { seconds });
       return isCurrent() && (await onReady(finished, { saved, isCurrent }));
     }
     return false;
@@ -164,19 +164,19 @@ export function startVoiceAttempt(options: VoiceAttemptOptions): VoiceAttempt {
     if (!prepared) return;
     const { stream, copy } = prepared;
     recording = beginRecording(stream, copy);
-    const { file, saved } = await recording.ended;
+    const recorded = await recording.ended;
     end();
     // a new recording would replace this one before it is delivered
     button.ariaDisabled = "true";
     let isSafe = false;
     try {
-      isSafe = isCurrent() && (await deliver(file, saved)) === true;
+      isSafe = isCurrent() && (await deliver(recorded)) === true;
     } catch (error) {
       reportFault(error);
       notify("Проверьте сохранение голосового черновика перед закрытием приложения.");
     }
     button.ariaDisabled = null;
-    void settle(copy, saved, isSafe);
+    void settle(copy, recorded.saved, isSafe);
   }
 
   async function explain(error: unknown): Promise<void> {

@@ -61,7 +61,7 @@ test("a recording of the browser tells its length afterwards", async () => {
   expect(finished).toMatchObject({ name: voice.name, type: voice.type, lastModified: voice.lastModified });
 });
 
-test("what can't be measured in time, or at all, is sent as it is", async () => {
+test("what can't be measured in time has the length that the recorder knows, or is sent as it is", async () => {
   const voice = await recordVoice(300);
   let closed = 0;
   class Context {
@@ -73,6 +73,7 @@ test("what can't be measured in time, or at all, is sent as it is", async () => 
   const options = { Context: Context as unknown as typeof AudioContext, timeoutMs: 500 };
   expect(await finalizeVoiceDuration(voice, options)).toBe(voice);
   expect(closed).toBe(1);
+  expect(await durationOf(await finalizeVoiceDuration(voice, { ...options, seconds: 0.3 }))).toBeCloseTo(0.3, 1);
   const noise = new File([new Uint8Array(1000)], "noise.webm", { type: "audio/webm" });
   expect(await finalizeVoiceDuration(noise)).toBe(noise);
   const song = await mediaFile("sound.m4a", "audio/mp4");

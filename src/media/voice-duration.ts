@@ -1,5 +1,5 @@
 import { withDeadline } from "../kit/deadline";
-import { reportFault, unheard } from "../kit/faults";
+import { orElse, reportFault, unheard } from "../kit/faults";
 import { ElementCursor, ebml } from "./ebml";
 import { MEDIA_BYTES, MediaLimits } from "./media-policy";
 import { wakeSound } from "./wake-sound";
@@ -114,28 +114,30 @@ export function webmWithDuration(bytes: Uint8Array, seconds: number): Uint8Array
 interface Measuring {
   Context?: typeof AudioContext;
   timeoutMs?: number;
+  /** How long the recorder has run. */
+  seconds?: number;
 }
 
 /**
- * Measures a recording by decoding it, and writes the duration into it. The recording stays as it is when that takes
- * too long.
+ * Writes the duration into a recording. Decoding it gives the exact one; on a device that is too slow for that, the time
+ * of the recorder serves. Without either, the recording stays as it is.
  */
 export async function finalizeVoiceDuration(
   file: File,
-  { Context = globalThis.AudioContext, timeoutMs = 1500 }: Measuring = {},
+  { Context = globalThis.AudioContext, timeoutMs = 1500, seconds = 0 }: Measuring = {},
 ): Promise<File> {
   if (file.type !== "audio/webm" || file.size === 0 || file.size > MEDIA_BYTES || !Context) return file;
   let context: AudioContext | undefined;
   try {
+    const recorded = new Uint8Array(await file.arrayBuffer());
     const measure = async () => {
       await wakeSound();
       context = new Context({ sampleRate: 16_000 });
-      const bytes = new Uint8Array(await file.arrayBuffer());
       // decoding detaches the buffer, so it gets a copy
-      const { duration } = await context.decodeAudioData(bytes.slice().buffer);
-      return webmWithDuration(bytes, duration);
+      return (await context.decodeAudioData(recorded.slice().buffer)).duration;
     };
-    const bytes = await withDeadline(timeoutMs, measure, () => new Error("decoding takes too long"));
+    const late = () => new Error("decoding takes too long");
+    const bytes = webmWithDuration(recorded, await withDeadline(timeoutMs, measure, late).catch(orElse(seconds)));
     return bytes ? new File([bytes], file.name, { type: file.type, lastModified: file.lastModified }) : file;
   } catch (error) {
     reportFault(error);

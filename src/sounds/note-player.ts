@@ -33,9 +33,11 @@ export function createNotePlayer() {
 
   return {
     play(context: BaseAudioContext, notes: readonly Note[], { voice, volume, isSteady }: NoteStyle): void {
+      // the clock goes on while the notes are made, which takes a slow phone longer than a short pause lasts
+      const begin = context.currentTime + 0.01;
       for (const [frequency, offset, duration] of notes)
         for (const [multiple, level] of partials) {
-          const start = context.currentTime + 0.01 + offset;
+          const start = begin + offset;
           const peak = Math.max(silence, level * volume);
           const gain = new GainNode(context, { gain: silence });
           gain.gain.setValueAtTime(silence, start);
