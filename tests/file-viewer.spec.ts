@@ -42,8 +42,11 @@ test("a newcomer reads the documents that he was sent, and saves them", async ({
   await openTalk(page, "Марина");
   const photo = await openFile(page, ".message-media a:has(img)");
   await expect(photo.getByRole("img", { name: "lake.jpg" })).toBeVisible();
-  await photo.getByRole("button", { name: "Назад" }).click();
-  await expect(photo.locator(".chat-title")).toContainText("Марина");
+  // the app is still open behind it
+  await Promise.all([photo.waitForEvent("close"), photo.getByRole("button", { name: "Назад" }).click()]);
+  const again = await openFile(page, ".message-media a:has(img)");
+  const wayBack = again.getByRole("link", { name: "Вернуться в переписку" });
+  await Promise.all([again.waitForEvent("close"), wayBack.click()]);
   const tickets = await openFile(page, documentLink);
   await expect(status(tickets)).toHaveText(/^Билеты до Приозерска.pdf · Если PDF не отображается/);
   // the browser's PDF viewer runs in the frame
