@@ -37,6 +37,8 @@ test("a message is kept in a topic and in «Важное», which opens without 
   };
   await openMenu();
   await press(boris, "В блокнот");
+  // lime on dark, as everywhere, though the other buttons of a menu are rows
+  await expect(boris.locator("#openNotebook")).toHaveCSS("color", "rgb(223, 255, 0)");
   await press(boris, "Открыть блокнот");
   await expect(boris.getByText("Сначала добавьте тему")).toBeVisible();
   await addTopic(boris, "Дом");
