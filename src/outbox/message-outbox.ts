@@ -21,7 +21,7 @@ export interface LegacyOutboxSend {
 export type OutboxDevice = Pick<typeof offlineStore, "loadSnapshot" | "updateSnapshot">;
 export type MessageOutbox = ReturnType<typeof createMessageOutbox>;
 
-function pathOf(scope: ChatScope, target: string): string {
+export function olderSendPath(scope: ChatScope, target: string): string {
   const isChat = (scope === "chat" || scope === "group") && target !== "" && target.length <= 200;
   if (!isChat) throw new Error("Неверная переписка");
   return `pending-send/${scope}/${target}`;
@@ -45,14 +45,14 @@ function readSend(value: unknown): LegacyOutboxSend | null {
 export function createMessageOutbox(store: OutboxDevice = offlineStore) {
   return {
     async read(owner: string, scope: ChatScope, target: string): Promise<LegacyOutboxSend | null> {
-      return readSend((await store.loadSnapshot(owner, pathOf(scope, target)))?.value);
+      return readSend((await store.loadSnapshot(owner, olderSendPath(scope, target)))?.value);
     },
 
     /** Settles a send that has arrived or was cancelled: only its id and revision are kept. */
     async acknowledge(owner: string, scope: ChatScope, target: string, id: string, epoch: number): Promise<void> {
       await store.updateSnapshot(
         owner,
-        pathOf(scope, target),
+        olderSendPath(scope, target),
         (record) => {
           const send = readSend(record);
           if (send?.status !== "pending" || send.id !== id) return undefined;

@@ -1,4 +1,5 @@
 import { describe, expect, test, vi } from "vitest";
+import { countTransactions } from "../store/store-testing";
 import { createBackgroundMessageSync } from "./background-message-sync";
 import { keptText } from "./kept-text";
 import { createTestDevice } from "./outbox-testing";
@@ -108,6 +109,22 @@ describe("a file that the server has lost", () => {
     expect(server.bodies()).toEqual(["Борису"]);
     expect(server.calls.filter((call) => call === "POST /api/upload")).toHaveLength(2);
   });
+});
+
+test("a new message waits for no transaction but the one that writes it", async () => {
+  const { owner, store, write, openWindow, sync, server } = await createTestDevice();
+  const { epoch } = await store.offlineIdentity();
+  const { controller } = openWindow();
+  const add = (revision: string) =>
+    controller.queue.enqueueNew({ owner, epoch, scope: "chat", target: "anna", body: "Привет", revision });
+  await write("Первое");
+  // the window has shown the conversation
+  await controller.queue.read(owner);
+  expect(await countTransactions(() => add("one"))).toBe(1);
+  await write("Третье");
+  await add("two");
+  await sync();
+  expect(server.bodies()).toEqual(["Первое", "Привет", "Третье", "Привет"]);
 });
 
 describe("trouble with one message holds up its conversation alone", () => {

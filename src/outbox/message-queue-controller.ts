@@ -99,6 +99,18 @@ export function createMessageQueueController({
     return entry;
   }
 
+  /** Stores a message of which an earlier try may be known. */
+  async function enqueueAgain(message: OutgoingMessage, epoch: number) {
+    const { owner, scope, target } = message;
+    const older = await legacy.read(owner, scope, target);
+    const isUnsettled = older?.status === "pending";
+    if (isUnsettled) checkSameSend(message, older);
+    return (
+      (isUnsettled && (await adopt(owner, message, older, epoch, message.attachmentRevision ?? undefined))) ||
+      (await queue.enqueue({ ...message, epoch }))
+    );
+  }
+
   function runsOf(owner: string) {
     const known = allRuns.get(owner);
     if (known) return known;
@@ -123,13 +135,9 @@ export function createMessageQueueController({
     /** Resolves when the message is safe on the device. `cleanupPending`: its draft still has to be cleared. */
     async enqueue(message: OutgoingMessage) {
       const { owner, scope, target } = message;
-      const epoch = await captureEpoch(owner, message.epoch);
-      const older = await legacy.read(owner, scope, target);
-      const isUnsettled = older?.status === "pending";
-      if (isUnsettled) checkSameSend(message, older);
-      const entry =
-        (isUnsettled && (await adopt(owner, message, older, epoch, message.attachmentRevision ?? undefined))) ||
-        (await queue.enqueue({ ...message, epoch }));
+      const stored = await queue.enqueueNew(message);
+      const epoch = stored ? (message.epoch ?? 0) : await captureEpoch(owner, message.epoch);
+      const entry = stored ?? (await enqueueAgain(message, epoch));
       if (!(await isCurrent(owner, epoch))) return { entry, cleanupPending: true };
       if (entry.status === "cancelled" || entry.status === "cancel_requested")
         throw new Error("Эта отправка отменена. Измените сообщение, чтобы создать новую отправку.");

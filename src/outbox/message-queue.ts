@@ -4,7 +4,7 @@ import { textDigest } from "../kit/text-digest";
 import { isCurrentIdentity, needIdentity } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
 import { fileIndexPath, jobPath, largeFileKey } from "./large-file-binding";
-import type { LegacyOutboxSend } from "./message-outbox";
+import { type LegacyOutboxSend, olderSendPath } from "./message-outbox";
 import {
   type CheckedMessage,
   checkOutgoing,
@@ -87,23 +87,17 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
     readProof((await store.loadSnapshot(owner, await receiptPath(owner, message)))?.value);
 
   /**
-   * Stores the message, and resolves when it is safe. For a revision that is known already it answers the existing
-   * entry.
+   * Writes the file and then the message, each in one transaction, and answers the entry; undefined when a guard doesn't
+   * hold or the account has changed.
    */
-  async function enqueue(message: OutgoingMessage): Promise<QueuedMessage | MessageReceiptProof> {
-    const checked = checkOutgoing(message);
+  async function write(
+    message: OutgoingMessage,
+    checked: CheckedMessage,
+    epoch: number,
+    takeGuards?: () => Promise<readonly offlineStore.SnapshotGuard[]>,
+    mostTries = 1,
+  ): Promise<QueuedMessage | undefined> {
     const { owner, file } = message;
-    const epoch = message.epoch ?? (await store.offlineEpoch());
-    const takeGuards = await checkLargeFile(message, checked);
-    await needIdentity(store, { owner, epoch });
-    const proof = await readReceipt(owner, checked);
-    if (proof && (proof.replyTo ?? null) !== checked.replyTo) throw sourceChanged();
-    const { status, bodyDigest } = proof ?? {};
-    if (status === "sent" && bodyDigest && bodyDigest !== (await textDigest(checked.body))) throw messageChanged();
-    if (proof) return proof;
-    const known = existingEntry(await list.read(owner), checked);
-    if (known) return known;
-
     const id = message.id ?? makeId();
     if (!isId(id)) throw new Error("Не удалось создать номер отправки");
     const blobPath = file ? blobPathOf(id) : null;
@@ -126,17 +120,54 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
     };
     let stored: QueuedMessage | undefined;
     try {
-      let entries = takeGuards ? null : await list.update(owner, epoch, add);
-      // the guards fail when another large file is stored at the same moment: then it tries again
-      for (let count = 0; takeGuards && !entries && count < mostAttempts; count += 1)
-        entries = await list.update(owner, epoch, add, await takeGuards());
+      let entries: QueuedMessage[] | null = null;
+      for (let tries = 0; !entries && tries < mostTries; tries += 1)
+        entries = await list.update(owner, epoch, add, await takeGuards?.());
       stored = existingEntry(entries ?? [], checked);
-      if (!stored) throw new Error("Не удалось сохранить отправку на устройстве");
       return stored;
     } finally {
       // another window was faster, or the message was refused: no entry needs these bytes
       if (blobPath && stored?.blobPath !== blobPath) await store.removeSnapshot(owner, blobPath, epoch).catch(unheard);
     }
+  }
+
+  /**
+   * Stores a message that nobody has tried to send before, as nearly all are: its own transaction proves that nothing of
+   * an earlier try is there. Null when something is, which `enqueue` looks into. The device must have been claimed under
+   * the message's epoch.
+   */
+  async function enqueueNew(message: OutgoingMessage): Promise<QueuedMessage | null> {
+    const { owner, scope, target, epoch } = message;
+    if (epoch === undefined || message.externalFile) return null;
+    const checked = checkOutgoing(message);
+    const paths = [await receiptPath(owner, checked), olderSendPath(scope, target)];
+    const guards = paths.map((path) => ({ path, etag: null }));
+    return (await write(message, checked, epoch, async () => guards)) ?? null;
+  }
+
+  /**
+   * Stores the message, and resolves when it is safe. For a revision that is known already it answers the existing
+   * entry.
+   */
+  async function enqueue(message: OutgoingMessage): Promise<QueuedMessage | MessageReceiptProof> {
+    const checked = checkOutgoing(message);
+    const { owner } = message;
+    const epoch = message.epoch ?? (await store.offlineEpoch());
+    const takeGuards = await checkLargeFile(message, checked);
+    await needIdentity(store, { owner, epoch });
+    const proof = await readReceipt(owner, checked);
+    if (proof && (proof.replyTo ?? null) !== checked.replyTo) throw sourceChanged();
+    const { status, bodyDigest } = proof ?? {};
+    if (status === "sent" && bodyDigest && bodyDigest !== (await textDigest(checked.body))) throw messageChanged();
+    if (proof) return proof;
+    const known = existingEntry(await list.read(owner), checked);
+    if (known) return known;
+    // the guards fail when another large file is stored at the same moment: then it tries again
+    const stored = takeGuards
+      ? await write(message, checked, epoch, takeGuards, mostAttempts)
+      : await write(message, checked, epoch);
+    if (!stored) throw new Error("Не удалось сохранить отправку на устройстве");
+    return stored;
   }
 
   /** Takes over a send of an earlier version under its old id, since it may have arrived. */
@@ -205,6 +236,7 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
 
   return {
     read: list.read,
+    enqueueNew,
     enqueue,
     adoptLegacy,
     drain,

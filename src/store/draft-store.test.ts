@@ -2,6 +2,7 @@ import { deleteDB } from "idb";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import { createTextDraftStore, DraftConflictError, type TextDraftStore, type TextDraftView } from "./draft-store";
 import { createOfflineStore, type OfflineStore } from "./offline-store";
+import { countTransactions } from "./store-testing";
 
 const chat = ["anna", "chat", "Мама/1"] as const;
 const paths = ["draft/chat/Мама/1", "draft/versions-v1/chat/%D0%9C%D0%B0%D0%BC%D0%B0%2F1"] as const;
@@ -97,6 +98,17 @@ describe("a draft typed in two windows", () => {
     await expect(here.save(...chat, "ещё один", "r2")).rejects.toThrow("Слишком много сохранённых версий черновика");
     expect(await now()).toHaveLength(21);
   });
+});
+
+test("a letter waits for no transaction but the one that writes it", async () => {
+  await here.save(...chat, "П", "r1");
+  expect(await countTransactions(() => here.save(...chat, "Пр", "r2"))).toBe(1);
+  // nor does the first one in a conversation that this window has just opened
+  await there.read(...chat);
+  expect(await countTransactions(() => there.save(...chat, "При", "r3"))).toBe(1);
+  // what another window has written since is noticed in that transaction
+  await expect(here.save(...chat, "Прощай", "r4")).rejects.toThrow(DraftConflictError);
+  expect(await now()).toEqual(["При", "Прощай"]);
 });
 
 const text = (revision: string) => ({ body: `текст ${revision}`, revision, replyTo: null, updated: 1 });

@@ -2,7 +2,6 @@ import { createChain } from "../kit/chain";
 import { isId, uuid } from "../kit/ids";
 import type { ChatScope } from "../model/chat-address";
 import { longestMessage } from "../model/longest-texts";
-import { queueWrite } from "./device-record";
 import {
   type DraftPair,
   discardStep,
@@ -34,7 +33,7 @@ export class DraftConflictError extends Error {
   }
 }
 
-export type DraftDevice = Pick<offlineStore.OfflineStore, "offlineEpoch" | "loadSnapshotPair" | "updateSnapshotPair">;
+export type DraftDevice = Pick<offlineStore.OfflineStore, "loadSnapshotPair" | "updateSnapshotPair">;
 
 const mostCharacters = 16_000;
 
@@ -67,7 +66,12 @@ export function createTextDraftStore(store: DraftDevice = offlineStore, { maxLen
   }
 
   /** Answers null when the device has refused the write. */
-  async function change(owner: string, pair: [string, string], epoch: number, step: Step): Promise<DraftPair | null> {
+  async function change(
+    owner: string,
+    pair: [string, string],
+    epoch: number | undefined,
+    step: Step,
+  ): Promise<DraftPair | null> {
     const values = await store.updateSnapshotPair(
       owner,
       pair,
@@ -79,9 +83,6 @@ export function createTextDraftStore(store: DraftDevice = offlineStore, { maxLen
     );
     return values && readPair(values);
   }
-
-  const write = <Result>(epoch: number | undefined, work: (epoch: number) => Promise<Result>): Promise<Result> =>
-    queueWrite(queue, store, epoch, work);
 
   return {
     async inspect(owner: string, scope: ChatScope, target: string): Promise<TextDraftView | null> {
@@ -133,10 +134,10 @@ export function createTextDraftStore(store: DraftDevice = offlineStore, { maxLen
       if (typeof body !== "string" || body.length > maxLength) throw new Error("Черновик слишком длинный");
       if (!isShortText(revision)) throw new Error("Некорректная версия черновика");
       if (replyTo !== null && !isId(replyTo)) throw new Error("Некорректное исходное сообщение ответа");
-      return write(expectedEpoch, async (epoch) => {
+      return queue(async () => {
         const key = seenKey(owner, pair);
         const next = { body, revision, replyTo, updated: Date.now() };
-        const draft = await change(owner, pair, epoch, saveStep(next, seen.get(key) ?? null, writer));
+        const draft = await change(owner, pair, expectedEpoch, saveStep(next, seen.get(key) ?? null, writer));
         if (!draft) throw new Error("Черновик не сохранён: аккаунт или хранилище изменились");
         const view = viewOf(draft);
         if (!view || !isSameText(view, next)) throw new DraftConflictError();
@@ -155,9 +156,9 @@ export function createTextDraftStore(store: DraftDevice = offlineStore, { maxLen
       expectedEpoch?: number,
     ): Promise<TextDraftView> {
       const pair = pairOf(scope, target);
-      return write(expectedEpoch, async (epoch) => {
+      return queue(async () => {
         const version = { revision: uuid(), writer: uuid(), now: Date.now() };
-        const draft = await change(owner, pair, epoch, restoreStep(revision, expectedMainRevision, version));
+        const draft = await change(owner, pair, expectedEpoch, restoreStep(revision, expectedMainRevision, version));
         const view = confirmed(draft);
         seen.set(seenKey(owner, pair), view.revision);
         return view;
@@ -173,8 +174,8 @@ export function createTextDraftStore(store: DraftDevice = offlineStore, { maxLen
       expectedEpoch?: number,
     ): Promise<TextDraftView> {
       const pair = pairOf(scope, target);
-      return write(expectedEpoch, async (epoch) =>
-        confirmed(await change(owner, pair, epoch, discardStep(revision, expectedMainRevision))),
+      return queue(async () =>
+        confirmed(await change(owner, pair, expectedEpoch, discardStep(revision, expectedMainRevision))),
       );
     },
 
@@ -187,9 +188,14 @@ export function createTextDraftStore(store: DraftDevice = offlineStore, { maxLen
       expectedEpoch?: number,
     ): Promise<TextDraftView | null> {
       const pair = pairOf(scope, target);
-      return write(expectedEpoch, async (epoch) => {
+      return queue(async () => {
         const cleared = uuid();
-        const draft = await change(owner, pair, epoch, sentStep(revision, { revision: cleared, now: Date.now() }));
+        const draft = await change(
+          owner,
+          pair,
+          expectedEpoch,
+          sentStep(revision, { revision: cleared, now: Date.now() }),
+        );
         if (draft?.current?.revision === cleared) seen.set(seenKey(owner, pair), cleared);
         return draft && viewOf(draft);
       });

@@ -136,8 +136,8 @@ export function createOfflineStore({
       );
     },
 
-    ...createSnapshotChanges({ records, queue, turns: createWindowTurns(name), offlineEpoch }),
-    ...createOwnerChanges({ database, queue, ownerStorageKey, outlivesSession }),
+    ...createSnapshotChanges({ records, queue, turns: createWindowTurns(name) }),
+    ...createOwnerChanges({ database, queue, onMove: records.forget, ownerStorageKey, outlivesSession }),
     ...createDownloadedFiles(database, queue),
   };
 }

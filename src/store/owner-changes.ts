@@ -17,6 +17,8 @@ import { readSnapshotKey } from "./sealed-records";
 export interface OwnerChangesOptions {
   database: OfflineDatabase;
   queue: Chain;
+  /** Called after each change, to drop what this window remembers of the records. */
+  onMove: () => void;
   /**
    * The name of the storage key and of the channel by which other windows learn that the account has changed. The
    * channel is for changes by the worker, which can't write to the browser storage.
@@ -38,7 +40,7 @@ async function deleteRecords(transaction: WriteTransaction, goes: (owner: string
 }
 
 /** The transitions between accounts. Each is one transaction, and ends what was begun under an older epoch. */
-export function createOwnerChanges({ database, queue, ownerStorageKey, outlivesSession }: OwnerChangesOptions) {
+export function createOwnerChanges({ database, queue, onMove, ownerStorageKey, outlivesSession }: OwnerChangesOptions) {
   function announce(owner: string | null): void {
     try {
       if (owner === null) localStorage.removeItem(ownerStorageKey);
@@ -60,6 +62,7 @@ export function createOwnerChanges({ database, queue, ownerStorageKey, outlivesS
       await writeOwnerState(transaction, changed);
       return changed;
     });
+    onMove();
     if (next && next.epoch !== before) {
       const channel = new BroadcastChannel(ownerStorageKey);
       channel.postMessage(next.active ?? null);

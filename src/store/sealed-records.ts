@@ -37,6 +37,16 @@ export interface RecordWrite {
 
 type Opener = typeof openOffline;
 
+/** A record as this window last read or wrote it, still sealed; undefined when there was none. */
+interface SeenRecord {
+  connection: Connection;
+  epoch: number;
+  sealed: SnapshotRecord | undefined;
+}
+
+const mostSeen = 16;
+const largestSeenBytes = 65_536;
+
 export const snapshotKey = (owner: string, path: string): string => JSON.stringify([owner, path]);
 
 /** Splits a key into owner and path; null for a key that this store hasn't written. */
@@ -64,6 +74,33 @@ export function createSealedRecords({ connect, read, write }: OfflineDatabase) {
   const knownKey = (connection: Connection, epoch: number | undefined, owner: string): CryptoKey | null =>
     known?.connection === connection && known.epoch === epoch && known.owner === owner ? known.key : null;
 
+  /** The small records that this window has seen last: whoever changes one of them again needn't read it first. */
+  const seen = new Map<string, SeenRecord>();
+
+  function remember(key: string, record: SeenRecord): void {
+    seen.delete(key);
+    const { sealed } = record;
+    if (sealed && (sealed.version !== 1 || sealed.data.byteLength > largestSeenBytes)) return;
+    seen.set(key, record);
+    const [oldest] = seen.size > mostSeen ? seen.keys() : [];
+    if (oldest !== undefined) seen.delete(oldest);
+  }
+
+  const openAll = (
+    open: Opener,
+    key: CryptoKey | null,
+    owner: string,
+    paths: readonly string[],
+    all: readonly (SnapshotRecord | undefined)[],
+  ) =>
+    Promise.all(
+      all.map(async (sealed, index) => {
+        if (!sealed || !key) return null;
+        const value = await open(key, owner, paths[index] ?? "", sealed);
+        return { value, saved: sealed.saved, etag: sealed.etag ?? null };
+      }),
+    );
+
   async function readKey(
     transaction: ReadTransaction | WriteTransaction,
     epoch: number,
@@ -87,29 +124,47 @@ export function createSealedRecords({ connect, read, write }: OfflineDatabase) {
           readOwnerState(transaction),
           ...paths.map((path) => snapshots.get(snapshotKey(owner, path))),
         ]);
+        const { db: connection } = transaction;
+        for (const [index, path] of paths.entries())
+          remember(snapshotKey(owner, path), { connection, epoch: state.epoch, sealed: sealed[index] });
         return { state, sealed, key: isOpenFor(state, owner) ? await readKey(transaction, state.epoch, owner) : null };
       });
       const { epoch } = state;
       const isEmpty = sealed.every((record) => record === undefined);
       if (!isOpenFor(state, owner) || (!key && !isEmpty)) return { epoch, records: null };
-      const records = await Promise.all(
-        sealed.map(async (record, index) => {
-          if (!record || !key) return null;
-          const value = await open(key, owner, paths[index] ?? "", record);
-          return { value, saved: record.saved, etag: record.etag ?? null };
-        }),
-      );
+      const records = await openAll(open, key, owner, paths, sealed);
       // the account may have changed while the records were opened
       const now = isEmpty ? state : await read(readOwnerState);
       return { epoch, records: now.epoch === epoch && isOpenFor(now, owner) ? records : null };
     },
 
+    /**
+     * The records as this window last saw them, without looking at the disk; null unless it has seen all of them under
+     * one epoch. They may be outdated: only `commit` tells.
+     */
+    async recall(owner: string, paths: readonly string[], open: Opener = openAny): Promise<Reading | null> {
+      const connection = await connect();
+      const found = paths.map((path) => seen.get(snapshotKey(owner, path)));
+      const epoch = found[0]?.epoch ?? -1;
+      const key = knownKey(connection, epoch, owner);
+      if (!key || !found.every((record) => record?.epoch === epoch && record.connection === connection)) return null;
+      const sealed = found.map((record) => record?.sealed);
+      return { epoch, records: await openAll(open, key, owner, paths, sealed) };
+    },
+
+    /** Forgets what this window has seen, as another account may begin. */
+    forget(): void {
+      known = null;
+      seen.clear();
+    },
+
     /** The owner's key, made at the first write; null when this owner may not write under this epoch. */
     async keyFor(owner: string, epoch: number | undefined): Promise<CryptoKey | null> {
-      const before = knownKey(await connect(), epoch, owner);
+      const connection = await connect();
+      const before = knownKey(connection, epoch, owner);
       if (before) return before;
       const candidate = await makeOfflineKey();
-      return write(async (transaction) => {
+      const stored = await write(async (transaction) => {
         const state = await readOwnerState(transaction);
         if (!isOpenFor(state, owner)) return null;
         if (!isOwnerId(owner)) throw new Error("Invalid owner");
@@ -120,6 +175,8 @@ export function createSealedRecords({ connect, read, write }: OfflineDatabase) {
         await transaction.objectStore("accounts").put(key, owner);
         return key;
       });
+      if (stored && epoch !== undefined) known = { connection, epoch, owner, key: stored };
+      return stored;
     },
 
     /** Writes all records, or none if the epoch has changed or a guard doesn't hold. Answers whether it has written. */
@@ -140,12 +197,16 @@ export function createSealedRecords({ connect, read, write }: OfflineDatabase) {
         // while the device is held, records may be deleted but not written
         if (!isOpenFor(state, owner) && writes.some(({ record }) => record !== null)) return false;
         if (guards.some(({ etag }, index) => (present[index]?.etag ?? null) !== etag)) return false;
-        await Promise.all(
-          writes.map(({ path, record }) => {
-            const key = snapshotKey(owner, path);
-            return record ? snapshots.put(record, key) : snapshots.delete(key);
-          }),
-        );
+        const written = writes.map(({ path, record }) => {
+          const key = snapshotKey(owner, path);
+          return record ? snapshots.put(record, key) : snapshots.delete(key);
+        });
+        // the browser now finishes by itself, even if the page is killed before it hears of it
+        transaction.commit();
+        await Promise.all(written);
+        const { db: connection } = transaction;
+        for (const { path, record } of writes)
+          remember(snapshotKey(owner, path), { connection, epoch: state.epoch, sealed: record ?? undefined });
         return true;
       }, durability);
     },

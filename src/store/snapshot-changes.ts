@@ -1,6 +1,7 @@
 import type { Chain } from "../kit/chain";
 import { openOffline, type Sealable, sealOffline, sealOfflineBlob } from "./offline-crypto";
-import type { SealedRecords, SnapshotGuard } from "./sealed-records";
+import type { Reading, SealedRecords, SnapshotGuard } from "./sealed-records";
+import type { WindowTurns } from "./window-turns";
 
 /**
  * Changes records on the basis of what was read: one record, a pair, or one record on condition that others are
@@ -33,53 +34,98 @@ function checkGuards(guards: unknown, target: string): void {
     throw new Error("Invalid draft guards");
 }
 
-/** Tries again with fresh data as long as other windows are faster. */
-async function insist<Result>(attempt: () => Promise<Result | typeof lost>): Promise<Result> {
-  for (let count = 0; count < mostAttempts; count += 1) {
-    const result = await attempt();
-    if (result !== lost) return result;
-  }
-  throw new Error("Черновик изменился в другом окне. Повторите.");
-}
-
 export interface SnapshotChangesOptions {
   records: SealedRecords;
   queue: Chain;
-  /** Lets the changes of this window wait for each other. */
-  turns: Chain;
-  offlineEpoch: () => Promise<number>;
+  turns: WindowTurns;
 }
 
-export function createSnapshotChanges({ records, queue, turns, offlineEpoch }: SnapshotChangesOptions) {
-  const inTurn: Chain = (work) => queue(() => turns(work));
+/** Gets null instead of the values when the device is closed to this owner. `undefined` leaves all records alone. */
+type Step = (old: readonly unknown[] | null) => readonly unknown[] | undefined;
 
-  /** Tries once. Answers the new value, the old one when nothing was to be changed, or null for a refusal. */
-  async function changeOne(
-    owner: string,
-    path: string,
-    change: SnapshotChange,
-    {
-      epoch,
-      guards,
-      durability,
-      keepsAge = false,
-    }: { epoch: number; guards?: readonly SnapshotGuard[]; durability?: Durability; keepsAge?: boolean },
-  ): Promise<unknown> {
-    const reading = await records.load(owner, [path]);
-    if (reading.epoch !== epoch) return null;
-    const before = reading.records?.[0];
-    const old = before?.value || null;
-    const value = change(old);
-    if (value === undefined) return old;
+interface Change {
+  owner: string;
+  paths: readonly string[];
+  step: Step;
+  /** Without an epoch the change may happen as long as the device is open for its owner. */
+  epoch: number | undefined;
+  guards?: readonly SnapshotGuard[];
+  durability?: Durability;
+  /** Whether the records stay as old as they were. */
+  keepsAge?: boolean;
+}
+
+type Outcome = readonly unknown[] | null | typeof lost;
+
+export function createSnapshotChanges({ records, queue, turns }: SnapshotChangesOptions) {
+  /** Answers the new values, the old ones when nothing was to be changed, null for a refusal, or `lost`. */
+  async function attempt(
+    { owner, paths, step, epoch: expected, guards = [], durability, keepsAge = false }: Change,
+    reading: Reading,
+  ): Promise<Outcome> {
+    const { epoch, records: found } = reading;
+    if (expected !== undefined && expected !== epoch) return null;
+    const old = found?.map((record) => record?.value ?? null) ?? null;
+    const values = step(old);
+    if (values === undefined) return old;
     const key = await records.keyFor(owner, epoch);
     if (!key) return null;
-    const record = await sealOffline(key, owner, path, value);
-    if (keepsAge && before) record.saved = before.saved;
-    if (guards) checkGuards(guards, path);
-    const seen = { path, etag: before?.etag ?? null };
-    const isWritten = await records.commit(owner, epoch, [{ path, record }], [seen, ...(guards ?? [])], durability);
-    return isWritten ? value : lost;
+    const writes = await Promise.all(
+      paths.map(async (path, index) => {
+        const record = await sealOffline(key, owner, path, values[index]);
+        return { path, record: { ...record, saved: (keepsAge && found?.[index]?.saved) || record.saved } };
+      }),
+    );
+    const seen = paths.map((path, index) => ({ path, etag: found?.[index]?.etag ?? null }));
+    return (await records.commit(owner, epoch, writes, [...seen, ...guards], durability)) ? values : lost;
   }
+
+  /**
+   * Changes records that this window has seen lately in a single transaction, which proves that they are still the
+   * same. Null unless that has written them: what else outdated data leads to says nothing.
+   */
+  async function attemptAtOnce(change: Change): Promise<Outcome> {
+    const reading = await records.recall(change.owner, change.paths);
+    let isWriting = false;
+    function step(old: Parameters<Step>[0]) {
+      const values = change.step(old);
+      isWriting = values !== undefined;
+      return values;
+    }
+    try {
+      const outcome = reading && (await attempt({ ...change, step }, reading));
+      return isWriting ? outcome : null;
+    } catch (error) {
+      if (isWriting) throw error;
+      return null;
+    }
+  }
+
+  /** Tries again with fresh data while other windows are faster, at most so often. */
+  const make = (wanted: Change, mostTries = mostAttempts): Promise<Outcome> =>
+    queue(async () => {
+      const first = await turns.jump(() => attemptAtOnce(wanted));
+      if (first !== null && first !== lost) return first;
+      return turns.take(async () => {
+        let outcome: Outcome = lost;
+        for (let tries = first === lost && mostTries > 1 ? 1 : 0; outcome === lost && tries < mostTries; tries += 1)
+          outcome = await attempt(wanted, await records.load(wanted.owner, wanted.paths));
+        return outcome;
+      });
+    });
+
+  async function insist(wanted: Change): Promise<readonly unknown[] | null> {
+    const outcome = await make(wanted);
+    if (outcome === lost) throw new Error("Черновик изменился в другом окне. Повторите.");
+    return outcome;
+  }
+
+  const stepOf =
+    (change: SnapshotChange): Step =>
+    (old) => {
+      const value = change(old?.[0] || null);
+      return value === undefined ? undefined : [value];
+    };
 
   return {
     async updateSnapshot(
@@ -89,13 +135,15 @@ export function createSnapshotChanges({ records, queue, turns, offlineEpoch }: S
       epoch?: number,
       durability?: Durability,
     ): Promise<unknown> {
-      const at = epoch ?? (await offlineEpoch());
-      return inTurn(() => insist(() => changeOne(owner, path, change, { epoch: at, durability })));
+      const outcome = await insist({ owner, paths: [path], step: stepOf(change), epoch, durability });
+      return outcome?.[0] ?? null;
     },
 
     /** Takes something out of a copy of the server's answer. The copy stays as old as it was. */
-    trimSnapshot: async (owner: string, path: string, change: SnapshotChange, epoch: number): Promise<unknown> =>
-      inTurn(() => insist(() => changeOne(owner, path, change, { epoch, keepsAge: true }))),
+    async trimSnapshot(owner: string, path: string, change: SnapshotChange, epoch: number): Promise<unknown> {
+      const outcome = await insist({ owner, paths: [path], step: stepOf(change), epoch, keepsAge: true });
+      return outcome?.[0] ?? null;
+    },
 
     /** Reads both values in one transaction. A missing one is null. */
     async loadSnapshotPair(owner: string, pair: SnapshotPair): Promise<PairValues | null> {
@@ -115,24 +163,14 @@ export function createSnapshotChanges({ records, queue, turns, offlineEpoch }: S
       durability?: Durability,
     ): Promise<PairValues | null> {
       checkPair(pair);
-      const at = epoch ?? (await offlineEpoch());
-      return inTurn(() =>
-        insist(async () => {
-          const { epoch: now, records: found } = await records.load(owner, pair, openOffline);
-          if (!found || now !== at) return null;
-          const old: PairValues = [found[0]?.value ?? null, found[1]?.value ?? null];
-          const values = change(old);
-          if (values === undefined) return old;
-          if (!Array.isArray(values) || values.length !== 2) throw new Error("Некорректное изменение черновика");
-          const key = await records.keyFor(owner, at);
-          if (!key) return null;
-          const writes = await Promise.all(
-            pair.map(async (path, index) => ({ path, record: await sealOffline(key, owner, path, values[index]) })),
-          );
-          const seen = pair.map((path, index) => ({ path, etag: found[index]?.etag ?? null }));
-          return (await records.commit(owner, at, writes, seen, durability)) ? values : lost;
-        }),
-      );
+      const step: Step = (old) => {
+        const values = old ? change([old[0], old[1]]) : undefined;
+        if (values && (!Array.isArray(values) || values.length !== 2))
+          throw new Error("Некорректное изменение черновика");
+        return values;
+      };
+      const values = await insist({ owner, paths: pair, step, epoch, durability });
+      return values && [values[0], values[1]];
     },
 
     async saveBlobSnapshotGuarded(
@@ -161,10 +199,9 @@ export function createSnapshotChanges({ records, queue, turns, offlineEpoch }: S
       epoch: number,
       durability?: Durability,
     ): Promise<unknown> {
-      return inTurn(async () => {
-        const result = await changeOne(owner, path, change, { epoch, guards, durability });
-        return result === lost ? null : result;
-      });
+      checkGuards(guards, path);
+      const outcome = await make({ owner, paths: [path], step: stepOf(change), epoch, guards, durability }, 1);
+      return outcome === lost ? null : (outcome?.[0] ?? null);
     },
 
     /** Deletes a record if the guards hold, also while the store is held. */

@@ -1,5 +1,5 @@
 import { deleteDB } from "idb";
-import { afterEach, beforeEach } from "vitest";
+import { afterEach, beforeEach, vi } from "vitest";
 import { createOfflineStore } from "./offline-store";
 
 /**
@@ -17,4 +17,15 @@ export function useDevice() {
     document.body.replaceChildren();
   });
   return () => createOfflineStore({ name });
+}
+
+/** Answers how many transactions `work` needs until its own writing one has ended. */
+export async function countTransactions(work: () => Promise<unknown>): Promise<number> {
+  const transactions = vi.spyOn(IDBDatabase.prototype, "transaction");
+  try {
+    await work();
+    return transactions.mock.calls.length;
+  } finally {
+    transactions.mockRestore();
+  }
 }
