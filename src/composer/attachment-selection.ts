@@ -9,7 +9,7 @@ import type { AttachmentArchive } from "../store/attachment-archive";
 import { type ClaimedDevice, claimDeviceOfPage } from "../store/device-claim";
 import { type FileRecord, fileChanged, isUnreadable } from "../store/kept-file";
 import { focusMessage } from "./composer";
-import type { ComposerAttachment, FileStorage } from "./composer-attachment";
+import { type ComposerAttachment, type FileStorage, fieldsOf } from "./composer-attachment";
 import type { ComposerFiles } from "./composer-files";
 import type { ThreadDrafts } from "./thread-drafts";
 
@@ -287,7 +287,7 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
 
     /** Returns the fields for the queue, once the file is saved. */
     async outgoing(thread: OpenThread, attachment: ComposerAttachment) {
-      const { file, isLarge, uploaded, draftRevision } = attachment;
+      const { draftRevision } = attachment;
       if (!(await attachment.saved)) {
         const { storage } = attachment;
         if (storage.state === "changed") throw new Error(fileChanged);
@@ -298,8 +298,7 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
       // another window has changed or sent the file
       if (draftRevision && draftRevision !== (await files.revision(thread)))
         throw new Error("Сообщение изменилось. Подготовьте новую отправку.");
-      const bytes = !isLarge && file instanceof Blob ? file : null;
-      return { media: uploaded, file: bytes, attachmentRevision: draftRevision };
+      return fieldsOf(attachment);
     },
 
     /** Takes the file out of the composer because it is being sent. It returns if the queue refuses the message. */

@@ -47,6 +47,13 @@ export interface ComposerAttachment {
   saved: Promise<boolean>;
 }
 
+/** The fields with which a message names its file. The bytes of a large one stay where they are. */
+export const fieldsOf = ({ file, isLarge, uploaded, draftRevision }: ComposerAttachment) => ({
+  media: uploaded,
+  file: !isLarge && file instanceof Blob ? file : null,
+  attachmentRevision: draftRevision,
+});
+
 export function createComposerAttachments(options: AttachmentPartsOptions) {
   let parts: AttachmentParts | null = null;
   /** Settles when the saved file is back in the composer, by opening. */

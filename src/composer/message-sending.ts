@@ -1,13 +1,14 @@
 import type { App } from "../app/app";
 import { isReadOnly } from "../chats/channel-compose-policy";
-import type { OpenThread } from "../chats/open-thread";
+import { byOpening, type OpenThread } from "../chats/open-thread";
 import { createChain } from "../kit/chain";
 import { unheard } from "../kit/faults";
 import { uuid } from "../kit/ids";
+import { entrust } from "../outbox/entrusted-texts";
 import type { QueuedMessageRow } from "../outbox/message-queue-view";
 import type { OutgoingMessage } from "../outbox/outgoing-message";
 import { type ClaimedDevice, claimDeviceOfPage } from "../store/device-claim";
-import type { ComposerAttachment, ComposerAttachments } from "./composer-attachment";
+import { type ComposerAttachment, type ComposerAttachments, fieldsOf } from "./composer-attachment";
 import type { GetLargeFiles } from "./composer-files";
 import type { ThreadDrafts } from "./thread-drafts";
 
@@ -58,12 +59,37 @@ export function createMessageSending(options: MessageSendingOptions) {
   const { app, device, enqueue, getLargeFiles, drafts, attachments, showLeaving, refreshQueued, renderChatList } =
     options;
   const inTurn = createChain();
+  const claimOf = byOpening((): { epoch?: Promise<number> } => ({}));
+
+  /** Claims the device for the account of this conversation, once for all its messages. */
+  async function claim(thread: OpenThread): Promise<number> {
+    const known = claimOf(thread);
+    known.epoch ??= claimDeviceOfPage(device, app, thread.owner);
+    try {
+      return await known.epoch;
+    } catch (error) {
+      known.epoch = undefined;
+      throw error;
+    }
+  }
+
+  /** Stores a message, also when the account has been signed in anew since the conversation was opened. */
+  async function store(thread: OpenThread, put: (epoch: number) => Promise<unknown>): Promise<unknown> {
+    const epoch = await claim(thread);
+    try {
+      return await put(epoch);
+    } catch (error) {
+      claimOf(thread).epoch = undefined;
+      if ((await claim(thread)) === epoch) throw error;
+      return put(await claim(thread));
+    }
+  }
 
   /**
    * Sends the composer's text and file. Both are shown in the conversation at once, and return if the queue refuses
    * them.
    */
-  return async (thread: OpenThread, body: string): Promise<void> => {
+  async function send(thread: OpenThread, body: string): Promise<void> {
     const { owner, address, chatName } = thread;
     if (isReadOnly(thread.atOpening, owner))
       throw new Error("Публикует владелец канала. Используйте действия под публикацией.");
@@ -83,17 +109,21 @@ export function createMessageSending(options: MessageSendingOptions) {
       await attachment.saved;
       if (!isStill() || attachments.parts?.selected(thread) !== attachment) return;
     }
-    const { revision, reply } = drafts.toSend(thread, body);
+    const { revision, earlier, reply } = drafts.toSend(thread, body);
     const row = waitingRow(owner, body, reply?.id ?? null, attachment);
     const { id, replyTo } = row;
     // one after another, so that several quick messages keep their order
+    const message = { owner, ...address, chatName, id, body, revision, earlier, replyTo };
     const queued = inTurn(async () => {
-      const epoch = await claimDeviceOfPage(device, app, owner);
       const file = attachment && (await attachments.parts?.outgoing(thread, attachment));
-      const message = { owner, epoch, ...address, chatName, id, body, revision, replyTo, ...file };
-      return attachment?.isLarge ? (await getLargeFiles(owner)).enqueueCached(message) : enqueue(message);
+      return store(thread, async (epoch) => {
+        const whole = { ...message, epoch, ...file };
+        return attachment?.isLarge ? (await getLargeFiles(owner)).enqueueCached(whole) : enqueue(whole);
+      });
     });
     const sent = drafts.clear(thread, queued);
+    // the parts of a large file are more than the worker can take
+    if (!attachment?.isLarge) entrust({ ...message, ...(attachment && fieldsOf(attachment)) }, queued);
     attachments.parts?.leave(thread, queued);
     const hideLeaving = showLeaving(thread, row, queued);
     // the user may be reading older messages or searching, and must see the new message
@@ -113,5 +143,11 @@ export function createMessageSending(options: MessageSendingOptions) {
     hideLeaving();
     if (thread.isOpen()) thread.part("syncStatus").textContent = "Сохранено на устройстве · ожидает отправки";
     options.syncQueue();
+  }
+
+  return {
+    send,
+    /** Called when the conversation opens, so that its first message needn't wait for the device. */
+    prepare: (thread: OpenThread): void => void claim(thread).catch(unheard),
   };
 }

@@ -1,9 +1,10 @@
 import type { App } from "../app/app";
 import { byOpening, type OpenThread } from "../chats/open-thread";
-import { orElse } from "../kit/faults";
+import { orElse, unheard } from "../kit/faults";
 import { uuid } from "../kit/ids";
 import { messageOf } from "../kit/records";
 import type { InboxRow } from "../model/chat-records";
+import { entrust } from "../outbox/entrusted-texts";
 import type { LegacyOutboxSend } from "../outbox/message-outbox";
 import type * as draftStore from "../store/draft-store";
 import { DraftConflictError, type TextDraftView } from "../store/draft-store";
@@ -23,8 +24,12 @@ export interface ThreadDraft {
   revision: string | null;
   /** Whether the current revision could be saved on the device. */
   saved: Promise<boolean>;
-  /** Settles when the queue has stored the text that was sent before this one, or has refused it. */
-  leaving: Promise<unknown>;
+  /** The revision of this text that the device was last known to have. */
+  stored: string | null;
+  /** Newer revisions that are being written to the device. */
+  writing: readonly string[];
+  /** The texts that were sent before this one, by revision, until the queue has stored or refused them. */
+  leaving: Map<string, Promise<unknown>>;
   /** Whether another window has a newer text. This one is then saved as a copy, and not sent to the server. */
   conflict: boolean;
   /** The number of copies that conflicts between windows have left. */
@@ -46,7 +51,9 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
       text: atOpening.draft ?? "",
       revision: null,
       saved: Promise.resolve(true),
-      leaving: Promise.resolve(),
+      stored: null,
+      writing: [],
+      leaving: new Map(),
       conflict: false,
       copies: 0,
       reply: null,
@@ -77,6 +84,7 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
     const draft = draftOf(thread);
     draft.text = body;
     draft.revision = revision;
+    draft.stored = revision;
     draft.reply = replyTo ? { id: replyTo } : null;
     draft.conflict = false;
     draft.copies = conflicts.length;
@@ -86,11 +94,21 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
     const { owner, address } = thread;
     const draft = draftOf(thread);
     const { text, revision, reply } = draft;
-    // the saved draft is the only copy of a message that is being sent, until the queue has stored it
-    await draft.leaving;
+    // a text that is being sent stays beside this one: until the queue has it, there is no other copy
+    const leaving = new Set(draft.leaving.keys());
+    draft.writing = [...draft.writing, revision ?? ""];
+    const settle = () => {
+      const index = draft.writing.indexOf(revision ?? "");
+      // the text may have been sent meanwhile
+      if (index < 0) return;
+      draft.stored = revision;
+      draft.writing = draft.writing.slice(index + 1);
+    };
     try {
       const { scope, target } = address;
-      const saved = await drafts.saveDraft(owner, scope, target, text, revision ?? "", undefined, reply?.id ?? null);
+      const place = [owner, scope, target] as const;
+      const saved = await drafts.saveDraft(...place, text, revision ?? "", undefined, reply?.id ?? null, leaving);
+      settle();
       if (draft.conflict && draft.revision === revision) {
         draft.conflict = false;
         draft.copies = saved.conflicts.length;
@@ -99,6 +117,7 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
       return true;
     } catch (error) {
       const isCopied = error instanceof DraftConflictError;
+      if (isCopied) settle();
       // told only once, since every further keystroke goes into the copy
       const isKnown = isCopied && draft.conflict;
       if (isCopied && draft.revision === revision) {
@@ -111,13 +130,25 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
     }
   }
 
+  /** Saves the draft, and answers when the texts that are leaving are safe, too. */
+  async function saveAll(thread: OpenThread): Promise<boolean> {
+    const sent = [...draftOf(thread).leaving.values()];
+    const isSaved = await save(thread);
+    await Promise.all(sent);
+    return isSaved;
+  }
+
+  /** The revisions of this text that the device may have as its draft. */
+  const revisionsOf = ({ stored, writing }: ThreadDraft): string[] =>
+    [stored, ...writing].filter((one) => one !== null);
+
   /** Gives the changed draft a new revision, and saves it on the device. */
   function change(thread: OpenThread): void {
     const draft = draftOf(thread);
     const row = getRow(thread);
     if (row) row.draft = draft.text;
     draft.revision = uuid();
-    draft.saved = save(thread);
+    draft.saved = saveAll(thread);
   }
 
   function type(thread: OpenThread, text: string): void {
@@ -202,12 +233,12 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
     },
 
     /** Prepares the text for sending. An unchanged text keeps its revision, by which the queue recognises a repeat. */
-    toSend(thread: OpenThread, text: string): { revision: string; reply: { id: string } | null } {
+    toSend(thread: OpenThread, text: string) {
       const draft = draftOf(thread);
       const revision = draft.text === text && draft.revision ? draft.revision : uuid();
       draft.revision = revision;
       draft.text = text;
-      return { revision, reply: draft.reply };
+      return { revision, earlier: revisionsOf(draft).filter((one) => one !== revision), reply: draft.reply };
     },
 
     /**
@@ -217,8 +248,13 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
       const draft = draftOf(thread);
       const { text, revision, reply, saved, conflict } = draft;
       const isTaken = queued.then(() => true, orElse(false));
-      draft.leaving = isTaken;
+      if (revision) {
+        draft.leaving.set(revision, isTaken);
+        isTaken.finally(() => draft.leaving.delete(revision)).catch(unheard);
+      }
       draft.saved = isTaken;
+      draft.stored = null;
+      draft.writing = [];
       draft.text = "";
       draft.reply = null;
       draft.revision = uuid();
@@ -230,15 +266,31 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
       return { text, revision, reply, saved, conflict };
     },
 
+    /** Gives the worker what the device doesn't have yet, because the page is going. */
+    entrust(thread: OpenThread): void {
+      const { owner, address } = thread;
+      const draft = draftOf(thread);
+      const { text: body, revision, reply, saved } = draft;
+      if (draft.writing.length === 0 || !revision) return;
+      const text = { owner, ...address, body, revision, replyTo: reply?.id ?? null };
+      entrust({ ...text, isDraft: true, earlier: revisionsOf(draft) }, saved);
+    },
+
     /** Puts the text of a refused message back into the field, before the text that was written since. */
     putBack(thread: OpenThread, sent: SentDraft): void {
       const draft = draftOf(thread);
+      const { owner, address } = thread;
       const { text } = draft;
       draft.reply ??= sent.reply;
-      if (text) type(thread, `${sent.text}\n${text}`);
-      else {
+      if (text) {
+        type(thread, `${sent.text}\n${text}`);
+        // the version that waited beside the newer text is part of it now
+        const forget = () => drafts.sentDraft(owner, address.scope, address.target, sent.revision ?? "");
+        draft.saved.then((isSaved) => (isSaved ? forget() : null)).catch(unheard);
+      } else {
         // keeps the old revision, by which the queue recognises a repeat
         Object.assign(draft, sent);
+        draft.saved = saveAll(thread);
         serverCopy.renew(thread);
       }
       showText(thread);

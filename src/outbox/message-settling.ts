@@ -46,11 +46,12 @@ export function createMessageSettling(options: MessageSettlingOptions) {
     const draft = await drafts.inspectDraftVersions(owner, scope, target);
     const revisions = [draft, ...(draft?.conflicts ?? [])].map((version) => version?.revision);
     for (const entry of entries) {
-      const isDraft = revisions.includes(entry.revision);
+      const own = [entry.revision, ...(entry.earlier ?? [])].filter((revision) => revisions.includes(revision));
+      const isDraft = own.length > 0;
       const adopted = entry.legacy && isDraft ? await uploadedDraft(store, owner, first, entry.deliveredMedia) : null;
       for (const revision of new Set([adopted, entry.attachmentRevision]))
         if (revision) await attachments.clear(owner, scope, target, revision, epoch);
-      if (isDraft) await drafts.sentDraft(owner, scope, target, entry.revision, epoch);
+      for (const revision of own) await drafts.sentDraft(owner, scope, target, revision, epoch);
     }
   }
 

@@ -20,6 +20,8 @@ export interface OutgoingMessage {
   chatName?: string;
   body: string;
   revision: string;
+  /** Earlier revisions of this text, of which the device may still have one as the draft. */
+  earlier?: readonly string[];
   /** The id of the message, unless the queue knows the revision already. The queue makes one when this is absent. */
   id?: string;
   media?: string | null;
@@ -38,6 +40,7 @@ export type CheckedMessage = Pick<
   | "target"
   | "chatName"
   | "revision"
+  | "earlier"
   | "body"
   | "media"
   | "attachmentRevision"
@@ -57,6 +60,7 @@ export function checkOutgoing(message: OutgoingMessage): CheckedMessage {
     target,
     chatName,
     revision,
+    earlier,
     media = null,
     attachmentRevision = null,
     replyTo = null,
@@ -78,7 +82,7 @@ export function checkOutgoing(message: OutgoingMessage): CheckedMessage {
   // the server replaces half an emoji by another character, and then its message would never count as this one
   const body = cutText(message.body, longestMessage).trim();
   if (!body && !file && !media && !externalFile) throw new Error("Добавьте текст или вложение");
-  const checked = { scope, target, chatName, revision, body, media, attachmentRevision, replyTo };
+  const checked = { scope, target, chatName, revision, earlier, body, media, attachmentRevision, replyTo };
   if (!externalFile) return { ...checked, file: file && fileRecord(file) };
   const { name, type, size } = externalFile;
   return { ...checked, file: { name, type, size }, externalFile };

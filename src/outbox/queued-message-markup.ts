@@ -12,7 +12,7 @@ export const waitingText = "Ожидает отправки";
 export const savedFile = "Сохранённое вложение";
 
 const statusTexts: Record<Status, string> = {
-  storing: waitingText,
+  storing: "Сохраняем на устройстве",
   pending: waitingText,
   cancel_requested: "Отмена ожидает связи",
   cancelled: "Отменено",
@@ -37,7 +37,7 @@ export function queuedMessageControls(row: Controlled, uploadLabel: string | nul
   const text = (isWaiting && uploadLabel) || statusTexts[status];
   const mark = isLarge
     ? html` data-large-upload-id="${id}"`
-    : isWaiting && html` data-message-waiting="1" aria-label="${waitingText}"`;
+    : isWaiting && html` data-message-waiting="1" aria-label="${statusTexts[status]}"`;
   const retry = retryTexts[status];
   const canCancel = status === "pending" || status === "sent";
   return html`${isLarge && largeFile(row)}<span role="status"${mark}>${text}</span>${

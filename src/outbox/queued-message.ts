@@ -19,6 +19,8 @@ export interface QueuedMessage {
   body: string;
   /** The revision of the draft that became this message. A conversation sends each revision once. */
   revision: string;
+  /** Revisions that came before it: a killed page may have left one of them as the draft. */
+  earlier?: readonly string[];
   /** The server's name for the attachment, once it is uploaded. */
   media: string | null;
   /** The value of `media` when the message was queued. */
@@ -84,6 +86,7 @@ const checks: { [Name in keyof QueuedMessage]-?: (value: unknown) => boolean } =
   chatName: (value) => value === undefined || isText(value),
   body: isText,
   revision: isText,
+  earlier: (value) => value === undefined || Array.isArray(value),
   media: isTextOrNull,
   originalMedia: isTextOrNull,
   deliveredMedia: isTextOrNull,

@@ -100,15 +100,37 @@ describe("a draft typed in two windows", () => {
   });
 });
 
-test("a letter waits for no transaction but the one that writes it", async () => {
+test("a letter is noted, and saved in a single transaction", async () => {
   await here.save(...chat, "П", "r1");
-  expect(await countTransactions(() => here.save(...chat, "Пр", "r2"))).toBe(1);
+  expect(await countTransactions(() => here.save(...chat, "Пр", "r2"))).toBe(2);
   // nor does the first one in a conversation that this window has just opened
   await there.read(...chat);
-  expect(await countTransactions(() => there.save(...chat, "При", "r3"))).toBe(1);
+  expect(await countTransactions(() => there.save(...chat, "При", "r3"))).toBe(2);
   // what another window has written since is noticed in that transaction
   await expect(here.save(...chat, "Прощай", "r4")).rejects.toThrow(DraftConflictError);
   expect(await now()).toEqual(["При", "Прощай"]);
+});
+
+test("letters that a killed page hadn't saved are there, and never come back once they were sent", async () => {
+  await here.save(...chat, "Прив", "r1");
+  const openKilled = () => {
+    const store = createOfflineStore({ name });
+    return createTextDraftStore({ ...store, updateSnapshotPair: () => new Promise(() => undefined) });
+  };
+  const killed = openKilled();
+  await killed.read(...chat);
+  void killed.save(...chat, "Приве", "r2");
+  void killed.save(...chat, "Привет", "r3");
+  await expect.poll(now).toEqual(["Привет"]);
+  await there.read(...chat);
+  await there.sent(...chat, "r3");
+  expect(await now()).toEqual([""]);
+  // the next text was begun while the one before it was still leaving
+  await there.save(...chat, "Первое", "r4");
+  const next = openKilled();
+  await next.read(...chat);
+  void next.save(...chat, "Второе", "r5", undefined, null, new Set(["r4"]));
+  await expect.poll(now).toEqual(["Второе", "Первое"]);
 });
 
 const text = (revision: string) => ({ body: `текст ${revision}`, revision, replyTo: null, updated: 1 });

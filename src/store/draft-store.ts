@@ -1,4 +1,5 @@
 import { createChain } from "../kit/chain";
+import { orElse, unheard } from "../kit/faults";
 import { isId, uuid } from "../kit/ids";
 import type { ChatScope } from "../model/chat-address";
 import { longestMessage } from "../model/longest-texts";
@@ -6,7 +7,10 @@ import {
   type DraftPair,
   discardStep,
   isSameText,
+  type LeavingTexts,
+  lateStep,
   readPair,
+  readTyped,
   restoreStep,
   type Step,
   saveStep,
@@ -33,9 +37,13 @@ export class DraftConflictError extends Error {
   }
 }
 
-export type DraftDevice = Pick<offlineStore.OfflineStore, "loadSnapshotPair" | "updateSnapshotPair">;
+export type DraftDevice = Pick<
+  offlineStore.OfflineStore,
+  "loadSnapshotPair" | "updateSnapshotPair" | "noteTyped" | "readTyped"
+>;
 
 const mostCharacters = 16_000;
+const mostNoted = 20;
 
 function confirmed(draft: DraftPair | null): TextDraftView {
   const view = draft && viewOf(draft);
@@ -58,11 +66,32 @@ export function createTextDraftStore(store: DraftDevice = offlineStore, { maxLen
   const writer = uuid();
   /** The revision that this writer's texts are based on. */
   const seen = new Map<string, string | null>();
+  /** The last revisions that the draft may have on the device, the newest last. */
+  const lately = new Map<string, string[]>();
   const seenKey = (owner: string, pair: [string, string]) => JSON.stringify([owner, pair[0]]);
+
+  function note(key: string, revision: string): void {
+    lately.set(key, [...(lately.get(key) ?? []), revision].slice(-mostNoted));
+  }
+
+  /** The next save of this window counts as based on this revision. */
+  function goOnFrom(key: string, revision: string | null): void {
+    seen.set(key, revision);
+    if (revision !== null) note(key, revision);
+  }
 
   async function load(owner: string, pair: [string, string]): Promise<TextDraftView | null> {
     const values = await store.loadSnapshotPair(owner, pair);
     return values && viewOf(readPair(values));
+  }
+
+  /** The draft, and in it what a killed page had noted last. */
+  async function loadWithTyped(owner: string, pair: [string, string]): Promise<TextDraftView | null> {
+    const values = await store.loadSnapshotPair(owner, pair);
+    const draft = values && readPair(values);
+    const text = draft && readTyped(await store.readTyped(owner, pair[0]).catch(orElse(null)));
+    const next = draft && text && lateStep(text)(draft);
+    return next ? confirmed(await change(owner, pair, undefined, lateStep(text))) : draft && viewOf(draft);
   }
 
   /** Answers null when the device has refused the write. */
@@ -87,15 +116,15 @@ export function createTextDraftStore(store: DraftDevice = offlineStore, { maxLen
   return {
     async inspect(owner: string, scope: ChatScope, target: string): Promise<TextDraftView | null> {
       const pair = pairOf(scope, target);
-      return queue(() => load(owner, pair));
+      return queue(() => loadWithTyped(owner, pair));
     },
 
     /** Like `inspect`, but the next save of this window counts as based on what this gives. */
     async read(owner: string, scope: ChatScope, target: string): Promise<TextDraftView | null> {
       const pair = pairOf(scope, target);
       return queue(async () => {
-        const view = await load(owner, pair);
-        seen.set(seenKey(owner, pair), view?.revision ?? null);
+        const view = await loadWithTyped(owner, pair);
+        goOnFrom(seenKey(owner, pair), view?.revision ?? null);
         return view;
       });
     },
@@ -115,12 +144,15 @@ export function createTextDraftStore(store: DraftDevice = offlineStore, { maxLen
         const view = await load(owner, pair);
         const key = seenKey(owner, pair);
         if (!view || view.revision === (seen.get(key) ?? null) || !isWanted()) return null;
-        seen.set(key, view.revision);
+        goOnFrom(key, view.revision);
         return view;
       });
     },
 
-    /** Fails with `DraftConflictError` when the text became a copy beside a newer one. */
+    /**
+     * Fails with `DraftConflictError` when the text became a copy beside a newer one. `leaving` are revisions that the
+     * queue hasn't stored yet.
+     */
     async save(
       owner: string,
       scope: ChatScope,
@@ -129,15 +161,19 @@ export function createTextDraftStore(store: DraftDevice = offlineStore, { maxLen
       revision: string,
       expectedEpoch?: number,
       replyTo: string | null = null,
+      leaving?: LeavingTexts,
     ): Promise<TextDraftView> {
       const pair = pairOf(scope, target);
       if (typeof body !== "string" || body.length > maxLength) throw new Error("Черновик слишком длинный");
       if (!isShortText(revision)) throw new Error("Некорректная версия черновика");
       if (replyTo !== null && !isId(replyTo)) throw new Error("Некорректное исходное сообщение ответа");
+      const next = { body, revision, replyTo, updated: Date.now() };
+      const key = seenKey(owner, pair);
+      const earlier = lately.get(key) ?? [];
+      store.noteTyped(owner, pair[0], { ...next, earlier, leaving: [...(leaving ?? [])] }).catch(unheard);
+      note(key, revision);
       return queue(async () => {
-        const key = seenKey(owner, pair);
-        const next = { body, revision, replyTo, updated: Date.now() };
-        const draft = await change(owner, pair, expectedEpoch, saveStep(next, seen.get(key) ?? null, writer));
+        const draft = await change(owner, pair, expectedEpoch, saveStep(next, seen.get(key) ?? null, writer, leaving));
         if (!draft) throw new Error("Черновик не сохранён: аккаунт или хранилище изменились");
         const view = viewOf(draft);
         if (!view || !isSameText(view, next)) throw new DraftConflictError();
@@ -160,7 +196,7 @@ export function createTextDraftStore(store: DraftDevice = offlineStore, { maxLen
         const version = { revision: uuid(), writer: uuid(), now: Date.now() };
         const draft = await change(owner, pair, expectedEpoch, restoreStep(revision, expectedMainRevision, version));
         const view = confirmed(draft);
-        seen.set(seenKey(owner, pair), view.revision);
+        goOnFrom(seenKey(owner, pair), view.revision);
         return view;
       });
     },
@@ -196,7 +232,7 @@ export function createTextDraftStore(store: DraftDevice = offlineStore, { maxLen
           expectedEpoch,
           sentStep(revision, { revision: cleared, now: Date.now() }),
         );
-        if (draft?.current?.revision === cleared) seen.set(seenKey(owner, pair), cleared);
+        if (draft?.current?.revision === cleared) goOnFrom(seenKey(owner, pair), cleared);
         return draft && viewOf(draft);
       });
     },

@@ -93,19 +93,53 @@ export type Step = (pair: DraftPair) => DraftPair | undefined;
 export const isSameText = (one: TextDraft | null, other: TextDraft): boolean =>
   one?.revision === other.revision && one.body === other.body && one.replyTo === other.replyTo;
 
+/** Revisions that the queue is just storing. */
+export type LeavingTexts = ReadonlySet<string>;
+
 /**
  * Saves a text. One that was based on another revision than the current one becomes the one copy of this writer, unless
- * the other window has sent or deleted its text: then there is nothing that could be lost.
+ * the other window has sent or deleted its text: then there is nothing that could be lost. A text that is leaving stays
+ * beside the new one, since until the queue has it the draft is its only copy.
  */
 export const saveStep =
-  (next: TextDraft, seen: string | null, writer: string): Step =>
+  (next: TextDraft, seen: string | null, writer: string, leaving: LeavingTexts = new Set()): Step =>
   ({ current, backup, copies }) => {
     if (isSameText(current, next)) return undefined;
-    if ((current?.revision ?? null) === seen) return { current: next, backup: next, copies };
+    const rest = without(copies, next.revision);
+    if (current && leaving.has(current.revision)) {
+      const kept = { ...current, writer: `leaving:${current.revision}` };
+      return { current: next, backup: next, copies: [...without(rest, current.revision), kept] };
+    }
+    if ((current?.revision ?? null) === seen) return { current: next, backup: next, copies: rest };
     const others = copies.filter((copy) => copy.writer !== writer);
-    if (current && !current.body && !current.replyTo) return { current: next, backup: next, copies: others };
+    if (current && !current.body && !current.replyTo)
+      return { current: next, backup: next, copies: without(others, next.revision) };
     if (copies.some((copy) => copy.writer === writer && isSameText(copy, next))) return undefined;
     return { current, backup: backup ?? current, copies: [...others, { ...next, writer }] };
+  };
+
+/** A text as it was noted when it was typed, before it became the draft. */
+export interface TypedText extends TextDraft {
+  /** Revisions that the draft could have then. With another one by now, the text was saved, sent or replaced since. */
+  earlier: readonly string[];
+  leaving: readonly string[];
+}
+
+export function readTyped(value: unknown): TypedText | null {
+  const text = readText(value);
+  if (!text?.revision || !isRecord(value)) return null;
+  const { earlier, leaving } = value;
+  const listOf = (list: unknown) => (Array.isArray(list) ? list.map(textOf) : []);
+  return { ...text, earlier: listOf(earlier), leaving: listOf(leaving) };
+}
+
+/** Makes the text of a killed page the draft, unless that has moved on. */
+export const lateStep =
+  ({ earlier, leaving, ...next }: TypedText): Step =>
+  (pair) => {
+    const seen = pair.current?.revision ?? null;
+    const isNewer = seen === null || earlier.includes(seen);
+    return isNewer ? saveStep(next, seen, "", new Set(leaving))(pair) : undefined;
   };
 
 export interface NewVersion {

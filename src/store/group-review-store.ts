@@ -6,6 +6,8 @@ export const {
   loadSnapshot,
   saveSnapshot,
   saveBlobSnapshot,
+  noteTyped,
+  readTyped,
   updateSnapshot,
   removeSnapshot,
   loadSnapshotPair,

@@ -1,4 +1,4 @@
-import { createChain } from "../kit/chain";
+import { type Chain, createChain } from "../kit/chain";
 import { createDownloadedFiles } from "./downloaded-files";
 import { type SnapshotRecord, sealOffline, sealOfflineBlob } from "./offline-crypto";
 import { createOfflineDatabase } from "./offline-database";
@@ -6,6 +6,7 @@ import { createOwnerChanges, type OwnerChangesOptions } from "./owner-changes";
 import { readOwnerState } from "./owner-state";
 import { createSealedRecords, type OpenedRecord, type Reading, readSnapshotKey, snapshotKey } from "./sealed-records";
 import { createSnapshotChanges } from "./snapshot-changes";
+import { createTypedNotes } from "./typed-notes";
 import { createWindowTurns } from "./window-turns";
 
 export type { CachedFileEntry, RemovedFiles } from "./downloaded-files";
@@ -43,7 +44,11 @@ export function createOfflineStore({
 }: OfflineStoreOptions = {}) {
   const database = createOfflineDatabase(name);
   const records = createSealedRecords(database);
+  const notes = createTypedNotes(name, records);
   const queue = createChain();
+  // somebody who types doesn't wait for what is being read or saved beside it
+  const changes = createChain();
+  const afterAll: Chain = (work) => queue(() => changes(work));
   const offlineEpoch = async (): Promise<number> => (await database.read(readOwnerState)).epoch;
 
   /** Owner and epoch, read together. The owner is null when nobody uses the device. */
@@ -126,6 +131,9 @@ export function createOfflineStore({
       return save(owner, path, at, durability, (key) => sealOfflineBlob(key, owner, path, blob));
     },
 
+    noteTyped: notes.noteTyped,
+    readTyped: notes.readTyped,
+
     /** Deletes the record even when its owner isn't the active one, or the store is held. */
     async removeSnapshot(owner: string, path: string, epoch?: number): Promise<void> {
       await queue(() =>
@@ -136,8 +144,15 @@ export function createOfflineStore({
       );
     },
 
-    ...createSnapshotChanges({ records, queue, turns: createWindowTurns(name) }),
-    ...createOwnerChanges({ database, queue, onMove: records.forget, ownerStorageKey, outlivesSession }),
+    ...createSnapshotChanges({ records, queue, changes, turns: createWindowTurns(name) }),
+    ...createOwnerChanges({
+      database,
+      queue: afterAll,
+      onMove: records.forget,
+      onExit: notes.clearTyped,
+      ownerStorageKey,
+      outlivesSession,
+    }),
     ...createDownloadedFiles(database, queue),
   };
 }
@@ -156,6 +171,8 @@ export const {
   listSnapshots,
   saveSnapshot,
   saveBlobSnapshot,
+  noteTyped,
+  readTyped,
   updateSnapshot,
   trimSnapshot,
   removeSnapshot,

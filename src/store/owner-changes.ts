@@ -19,6 +19,8 @@ export interface OwnerChangesOptions {
   queue: Chain;
   /** Called after each change, to drop what this window remembers of the records. */
   onMove: () => void;
+  /** Called when the records and the key of an owner are deleted. It mustn't fail. */
+  onExit: () => Promise<void>;
   /**
    * The name of the storage key and of the channel by which other windows learn that the account has changed. The
    * channel is for changes by the worker, which can't write to the browser storage.
@@ -40,7 +42,14 @@ async function deleteRecords(transaction: WriteTransaction, goes: (owner: string
 }
 
 /** The transitions between accounts. Each is one transaction, and ends what was begun under an older epoch. */
-export function createOwnerChanges({ database, queue, onMove, ownerStorageKey, outlivesSession }: OwnerChangesOptions) {
+export function createOwnerChanges({
+  database,
+  queue,
+  onMove,
+  onExit,
+  ownerStorageKey,
+  outlivesSession,
+}: OwnerChangesOptions) {
   function announce(owner: string | null): void {
     try {
       if (owner === null) localStorage.removeItem(ownerStorageKey);
@@ -80,6 +89,7 @@ export function createOwnerChanges({ database, queue, onMove, ownerStorageKey, o
   const cleanOwner =
     (owner: string): Cleaning =>
     async (transaction) => {
+      void onExit();
       await transaction.objectStore("accounts").delete(owner);
       await deleteRecords(transaction, (other) => other === owner);
     };
@@ -127,8 +137,10 @@ export function createOwnerChanges({ database, queue, onMove, ownerStorageKey, o
     },
 
     async clearSnapshots(epoch?: number): Promise<boolean> {
-      const clean: Cleaning = (transaction) =>
-        Promise.all([transaction.objectStore("accounts").clear(), transaction.objectStore("snapshots").clear()]);
+      const clean: Cleaning = (transaction) => {
+        void onExit();
+        return Promise.all([transaction.objectStore("accounts").clear(), transaction.objectStore("snapshots").clear()]);
+      };
       return queue(() => close(epoch, (state) => ({ epoch: state.epoch + 1 }), clean));
     },
   };

@@ -179,6 +179,9 @@ export function createSealedRecords({ connect, read, write }: OfflineDatabase) {
       return stored;
     },
 
+    /** The key of this owner, if it is the last one that this window has used. */
+    lastKey: (owner: string): CryptoKey | null => (known?.owner === owner ? known.key : null),
+
     /** Writes all records, or none if the epoch has changed or a guard doesn't hold. Answers whether it has written. */
     commit(
       owner: string,

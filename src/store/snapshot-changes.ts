@@ -37,6 +37,7 @@ function checkGuards(guards: unknown, target: string): void {
 export interface SnapshotChangesOptions {
   records: SealedRecords;
   queue: Chain;
+  changes: Chain;
   turns: WindowTurns;
 }
 
@@ -57,7 +58,7 @@ interface Change {
 
 type Outcome = readonly unknown[] | null | typeof lost;
 
-export function createSnapshotChanges({ records, queue, turns }: SnapshotChangesOptions) {
+export function createSnapshotChanges({ records, queue, changes, turns }: SnapshotChangesOptions) {
   /** Answers the new values, the old ones when nothing was to be changed, null for a refusal, or `lost`. */
   async function attempt(
     { owner, paths, step, epoch: expected, guards = [], durability, keepsAge = false }: Change,
@@ -103,7 +104,7 @@ export function createSnapshotChanges({ records, queue, turns }: SnapshotChanges
 
   /** Tries again with fresh data while other windows are faster, at most so often. */
   const make = (wanted: Change, mostTries = mostAttempts): Promise<Outcome> =>
-    queue(async () => {
+    changes(async () => {
       const first = await turns.jump(() => attemptAtOnce(wanted));
       if (first !== null && first !== lost) return first;
       return turns.take(async () => {

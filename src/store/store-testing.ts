@@ -19,7 +19,7 @@ export function useDevice() {
   return () => createOfflineStore({ name });
 }
 
-/** Answers how many transactions `work` needs until its own writing one has ended. */
+/** Answers how many transactions `work` begins. */
 export async function countTransactions(work: () => Promise<unknown>): Promise<number> {
   const transactions = vi.spyOn(IDBDatabase.prototype, "transaction");
   try {

@@ -176,8 +176,14 @@ test("a message is in the conversation at once; the device keeps its text until 
   expect(texts().at(-1)).toBe("первое\nв две строки");
   await vi.waitFor(() => expect(sent).toHaveLength(1));
   type("#messageInput", "второе");
-  await new Promise((resolve) => setTimeout(resolve, 50));
-  expect((await drafts.readDraft(me, "chat", "c1"))?.body).toBe("первое\nв две строки");
+  // the newer text doesn't wait, and the first one stays beside it
+  await vi.waitFor(async () => {
+    const stored = await drafts.readDraft(me, "chat", "c1");
+    expect([stored?.body, ...(stored?.conflicts ?? []).map(({ body }) => body)]).toEqual([
+      "второе",
+      "первое\nв две строки",
+    ]);
+  });
   finish();
   await vi.waitFor(() => expect(statusLine()).toBe("Сохранено на устройстве · ожидает отправки"));
 

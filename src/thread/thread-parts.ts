@@ -108,7 +108,7 @@ export function createThreadParts(options: ThreadPartsOptions) {
     },
   });
   const search = createThreadSearch({ app, draw, history, savePlace: threadWindow.savePlace });
-  const send = createMessageSending({
+  const { send, prepare } = createMessageSending({
     ...options,
     device,
     drafts,
@@ -242,6 +242,8 @@ export function createThreadParts(options: ThreadPartsOptions) {
       attachments.bind(thread);
       thread.life.own(bindChatContentZoom());
       thread.life.listen(window, "focus", () => followDraft(thread));
+      thread.life.listen(window, "pagehide", () => drafts.entrust(thread));
+      prepare(thread);
       thread.life.listen(thread.part("messages"), "error", offerUnseenPhoto, { capture: true });
     },
 

@@ -2,6 +2,8 @@ import { orElse, unheard } from "../kit/faults";
 import { isRecord } from "../kit/records";
 import { withLargeCopies } from "../large-files/large-copies";
 import { createBackgroundMessageSync, MESSAGE_SYNC_TAG } from "../outbox/background-message-sync";
+import { createEntrustedTexts } from "../outbox/entrusted-texts";
+import { createMessageQueueController } from "../outbox/message-queue-controller";
 import { openWebPushNotification, personalNotification, readPush } from "../push/web-push-route";
 import * as offlineStore from "../store/offline-store";
 import { createHeavyFiles } from "./heavy-files";
@@ -52,7 +54,9 @@ const notify: NetworkNotice = (offline, saved, detail) => {
   tellPages({ type: "quilba-network", offline, saved, ...detail }).catch(unheard);
 };
 const { api, mutation } = createOfflineHandlers({ notify, store: withLargeCopies(offlineStore) });
-const background = createBackgroundMessageSync();
+const controller = createMessageQueueController();
+const background = createBackgroundMessageSync({ controller });
+const entrusted = createEntrustedTexts({ controller });
 const olderWindows = createOlderWindows({
   clients: self.clients,
   openOlder: () => openShellCaches(caches, cacheName),
@@ -155,23 +159,25 @@ self.addEventListener("fetch", (event) => {
 
 /* ---------- Messages of the pages, and the platform's call to send ---------- */
 
+async function sendWaiting(): Promise<void> {
+  await background.run();
+  await tellPages({ type: "quilba-queue-sync" }).catch(unheard);
+}
+
 self.addEventListener("message", (event) => {
   if (handleShellActivation(event, { origin, skipWaiting: () => self.skipWaiting(), clients: self.clients })) return;
   const { data, source, ports } = event;
-  if (!isRecord(data) || data.type !== "quilba-release-version" || !source) return;
-  if (new URL(source.url).origin !== origin) return;
+  if (!source || new URL(source.url).origin !== origin) return;
+  const taken = entrusted.take(data);
+  if (taken) event.waitUntil(taken.then((isToSend) => (isToSend ? sendWaiting() : undefined)));
+  if (!isRecord(data) || data.type !== "quilba-release-version") return;
   ports[0]?.postMessage({ version, versionCode });
   // a page sends this when it starts: it may have been the last window with an older release
   event.waitUntil(cleanUpLate().catch(unheard));
 });
 
 self.addEventListener("sync", (event) => {
-  if (event.tag !== MESSAGE_SYNC_TAG) return;
-  const send = async () => {
-    await background.run();
-    await tellPages({ type: "quilba-queue-sync" }).catch(unheard);
-  };
-  event.waitUntil(send());
+  if (event.tag === MESSAGE_SYNC_TAG) event.waitUntil(sendWaiting());
 });
 
 /* ---------- Notifications ---------- */

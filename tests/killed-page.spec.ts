@@ -1,0 +1,86 @@
+import { setTimeout } from "node:timers/promises";
+import type { Page } from "@playwright/test";
+import { expect, openApp, type TestService } from "./service";
+import { test as base } from "./two-people";
+
+/**
+ * Phones end pages whenever they need the memory, and people close them right after the press. Whoever has pressed has
+ * sent, and whoever has typed keeps it, also where the processor is slow.
+ */
+
+const test = base.extend({
+  anna: async ({ anna }, use) => {
+    await expect(anna.locator("#messageInput")).toBeFocused();
+    await use(anna);
+  },
+});
+test.use({ device: {} });
+test.setTimeout(240_000);
+
+const times = Array.from({ length: 10 }, (_, index) => index + 1);
+const field = (page: Page) => page.locator("#messageInput");
+const texts = (page: Page) => page.locator(".message-text");
+
+/** Lets the page run as on a cheap phone. The returned function kills it without a word. */
+async function slowDown(page: Page): Promise<() => Promise<void>> {
+  const session = await page.context().newCDPSession(page);
+  await session.send("Emulation.setCPUThrottlingRate", { rate: 6 });
+  return async () => {
+    const gone = page.waitForEvent("crash");
+    session.send("Page.crash").catch(() => undefined);
+    await gone;
+    await page.close();
+  };
+}
+
+async function reopen(killed: Page, service: TestService): Promise<Page> {
+  const page = await killed.context().newPage();
+  await openApp(page, service);
+  await page.locator(".chat-row").click();
+  await expect(field(page)).toBeFocused();
+  return page;
+}
+
+test("a message is sent or still there when its page is killed just after the press", async ({ anna, service }) => {
+  let page = anna;
+  for (const time of times) {
+    const text = `Письмо ${time}.`;
+    const kill = await slowDown(page);
+    await field(page).fill(text);
+    await page.keyboard.press("Enter");
+    await setTimeout(50);
+    await kill();
+    page = await reopen(page, service);
+    const copies = async () => [await field(page).inputValue(), ...(await texts(page).allInnerTexts())];
+    await expect.poll(async () => (await copies()).filter((copy) => copy === text), text).toHaveLength(1);
+    // whatever was left in the field is sent now, once
+    if ((await field(page).inputValue()) !== "") await field(page).press("Enter");
+    await expect(field(page)).toHaveValue("");
+    await expect(page.locator(".bubble", { hasText: text }).locator(".message-receipt")).toBeVisible();
+  }
+  await expect(texts(page)).toHaveText(times.map((time) => `Письмо ${time}.`));
+});
+
+test("letters outlive their page when they have stood there for a moment", async ({ anna, service }) => {
+  let page = anna;
+  for (const time of times) {
+    const kill = await slowDown(page);
+    await field(page).fill(`${time}. `);
+    const typing = page.keyboard.type("Буду к семи, захвачу хлеб и молоко.", { delay: 40 }).catch(() => undefined);
+    await setTimeout(300 + 50 * time);
+    const typed = await field(page).inputValue();
+    await setTimeout(100);
+    await kill();
+    await typing;
+    page = await reopen(page, service);
+    expect((await field(page).inputValue()).slice(0, typed.length)).toBe(typed);
+  }
+});
+
+test("a message is sent although its page was closed at the press", async ({ anna, boris }) => {
+  await slowDown(anna);
+  await field(anna).fill("Уже бегу");
+  await anna.keyboard.press("Enter");
+  await anna.close();
+  await expect(boris.locator(".chat-row small")).toHaveText("Уже бегу", { timeout: 30_000 });
+});
