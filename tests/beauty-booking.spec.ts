@@ -81,6 +81,9 @@ test("on a line that loses answers a master opens one hour, and one visit is boo
   await book();
   await expect(status(anna)).toHaveText(booked);
   await expect(anna.locator(".booking")).toHaveCount(2);
+  await tab(vera, "Каталог");
+  await tab(vera, "Мои услуги и время");
+  await expect(vera.locator("#ownSlots p")).toHaveText(/10:00:00 · Занято · Есть подтверждённая запись/);
   const count = (table: string) =>
     service.change(({ one }) => one(`select count(*) as n from ${table} where id not like 'sample-%'`));
   expect([count("beauty_services"), count("beauty_slots"), count("beauty_visits")]).toEqual([

@@ -41,6 +41,10 @@ test("two clients reach for one hour: one gets it, and it is offered again when 
   expect(await statuses(vera)).toEqual(["confirmed"]);
   // the master can't do another service at the same time
   expect([await times(), await times(boris, "dye")]).toEqual([[], []]);
+  expect(await read(vera, "my-slots")).toMatchObject([
+    { id: "s1", booked: true, taken: true },
+    { id: "s2", booked: false, taken: true },
+  ]);
   const [visit] = await visitsOf(anna);
   for (const _ of ["sent", "sent again"])
     expect(await post(anna, "visit-action", { id: visit?.id, action: "cancel" })).toBe("ok");

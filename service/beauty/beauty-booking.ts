@@ -127,14 +127,19 @@ export function routes(app: Hono<Env>, service: Service): void {
 
   app.get("/api/beauty/my-slots", (context) =>
     context.json(
-      all<{ active: number; booked: number }>(
-        `select beauty_slots.id, start, title, active, exists (
+      all<{ active: number; booked: number; start: number; end: number }>(
+        `select beauty_slots.id, start, "end", title, active, exists (
            select 1 from beauty_visits where slot = beauty_slots.id and status = 'confirmed') as booked
          from beauty_slots join beauty_services on beauty_services.id = service
          where beauty_slots.owner = @account and "end" > @now and ${isPublicService("beauty_services")}
          order by start, beauty_slots.id`,
         { account: context.var.account, now: now() },
-      ).map((row) => ({ ...row, active: Boolean(row.active), booked: Boolean(row.booked) })),
+      ).map(({ end, ...row }) => ({
+        ...row,
+        active: Boolean(row.active),
+        booked: Boolean(row.booked),
+        taken: !isFree(service, { master: context.var.account, start: row.start, end }),
+      })),
     ),
   );
 

@@ -4,6 +4,7 @@ import { testApp } from "../app/app-testing";
 import { ApiError } from "../kit/request-json";
 import { createModal } from "../shell/modal";
 import { createProfileEditor } from "./profile-editor";
+import { createProfileNeed } from "./profile-need";
 
 let dialog: HTMLDialogElement;
 const find = <Kind extends Element = HTMLInputElement>(selector: string) => dialog.querySelector(selector) as Kind;
@@ -230,4 +231,22 @@ test("an old copy can be read, and nothing of it can be saved", async () => {
   expect(find('[name="bio"]').value).toBe("Беру заказы");
   expect(dialog.querySelector('[name="nickname"]')).toBeNull();
   expect(all("form :enabled:not(option)")).toHaveLength(0);
+});
+
+test("who had to fill in the profile first comes to what he wanted, unless he closes the form", async () => {
+  const { app, editProfile, opened } = await open(null);
+  await opened;
+  dialog.close();
+  const { needProfile } = createProfileNeed({ ...app, press: editProfile });
+  const wishes: string[] = [];
+  const wish = (name: string) => async () => void wishes.push(name);
+  expect(needProfile(wish("boris"))).toBe(false);
+  await expect.poll(() => dialog.open).toBe(true);
+  await editProfile();
+  dialog.close();
+  expect(needProfile(wish("vera"))).toBe(false);
+  await expect.poll(() => dialog.open).toBe(true);
+  await save();
+  await expect.poll(() => wishes).toEqual(["vera"]);
+  expect(needProfile(wish("gleb"))).toBe(true);
 });

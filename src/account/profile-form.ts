@@ -162,5 +162,6 @@ export async function openProfileForm(options: ProfileFormOptions): Promise<void
     if (form.isConnected) dialog.close();
     app.notice("Профиль сохранён. Открыть его можно через «Мой профиль».");
     await app.route(app.state.route);
+    announce(window, "quilba-profile-ready");
   });
 }

@@ -1,18 +1,34 @@
 import type { App } from "../app/app";
+import { createLifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
 
 /** For actions that need the reader's own profile: opens its form where there is none. */
 export function createProfileNeed({ state, notice, press }: Pick<App, "state" | "notice" | "press">) {
-  const askForProfile = () => press({ editProfile: "" }).catch((error: unknown) => notice(messageOf(error)));
+  const tellFailure = (error: unknown) => notice(messageOf(error));
+
+  /** Goes on once the profile is saved, unless its form is closed before. */
+  function keepWish(wish: () => Promise<void>): void {
+    const dialog = document.querySelector("#profileForm")?.closest("dialog");
+    if (!dialog) return;
+    const life = createLifetime();
+    life.listen(dialog, ["close", "replaced"], () => {
+      if (!state.me?.profile) life.end();
+    });
+    life.listen(window, "quilba-profile-ready", () => {
+      life.end();
+      wish().catch(tellFailure);
+    });
+  }
 
   return {
     /** After the start: a new account begins with its profile. Ends when the form is shown. */
     async greetNewAccount(): Promise<void> {
-      if (state.me && !state.me.profile) await askForProfile();
+      if (state.me && !state.me.profile) await press({ editProfile: "" }).catch(tellFailure);
     },
-    needProfile(): boolean {
+    /** `wish` is what the reader was about to do: it happens after the profile was saved. */
+    needProfile(wish?: () => Promise<void>): boolean {
       if (state.me?.profile) return true;
-      void askForProfile();
+      void press({ editProfile: "" }).then(() => wish && keepWish(wish), tellFailure);
       notice("Сначала заполните профиль и город");
       return false;
     },

@@ -32,6 +32,8 @@ interface Window {
 interface WindowEventMap {
   /** The start and the profile form: the account or its profile was loaded or saved. */
   "quilba-account-context-changed": Event;
+  /** The profile form: it has saved, and the screen stands again. What had to wait for a profile goes on. */
+  "quilba-profile-ready": Event;
   /** The connectivity of the page: the server can be reached again. */
   "quilba-online": Event;
   /** Modules that have tried the network: the result, for the connectivity of the page. */

@@ -2,6 +2,7 @@ import type { Api } from "../app/app";
 import { ask } from "../kit/dialogs";
 import { html, type Markup } from "../kit/html";
 import { money } from "../kit/money";
+import { serverNow } from "../kit/server-time";
 import { type OfferedService, type OwnTime, readOwnTimes, readServices } from "./booking-records";
 import type { BookingPage, BookingScreen } from "./booking-screen";
 import { moment } from "./crm-parts";
@@ -24,8 +25,18 @@ const timeForm = (services: readonly OfferedService[]): Markup => html`
     <label>Начало (часовой пояс вашего устройства)<input name="start" type="datetime-local" required autocomplete="off"></label>
     <button type="submit">Открыть время</button></form>`;
 
-const timeLine = ({ id, title, start, isOpen, isBooked }: OwnTime): Markup => html`
-  <p><b>${title}</b><i> · </i><span>${moment(start)} · ${isOpen ? "Открыто" : "Закрыто"}${isBooked && " · Есть подтверждённая запись"}</span>${isOpen && html`<button class="text-button" type="button" data-close-time="${id}">Закрыть<span class="unseen"> для новых записей</span></button>`}</p>`;
+/** What a client finds who looks for this time. */
+function stateOf({ start, isOpen, isBooked, isTaken }: OwnTime): string {
+  if (!isOpen) return "Закрыто";
+  if (isBooked || isTaken) return "Занято";
+  return start > serverNow() ? "Открыто" : "Уже началось";
+}
+
+const timeLine = (time: OwnTime): Markup => {
+  const { id, title, start, isOpen, isBooked } = time;
+  return html`
+  <p><b>${title}</b><i> · </i><span>${moment(start)} · ${stateOf(time)}${isBooked && " · Есть подтверждённая запись"}</span>${isOpen && html`<button class="text-button" type="button" data-close-time="${id}">Закрыть<span class="unseen"> для новых записей</span></button>`}</p>`;
+};
 
 const offersScreen = ({ services, times }: Offers): Markup => html`
   <header class="intro"><h2>Мои услуги и время</h2><p class="hint">Услуги могут добавлять частные мастера без ООО или ИП. Укажите имя или псевдоним в <a href="/#people">профиле</a>.</p>

@@ -36,6 +36,8 @@ export interface OwnTime extends FreeTime {
   /** Clients may still book it. */
   isOpen: boolean;
   isBooked: boolean;
+  /** The master has another visit then. */
+  isTaken: boolean;
 }
 
 export type VisitStatus = "confirmed" | "cancelled" | "completed";
@@ -92,12 +94,13 @@ export const readFreeTimes = (reply: unknown): FreeTime[] =>
   recordsOf(reply).map(({ id, start }) => ({ id: textOf(id), start: numberOf(start) }));
 
 export const readOwnTimes = (reply: unknown): OwnTime[] =>
-  recordsOf(reply).map(({ id, start, title, active, booked }) => ({
+  recordsOf(reply).map(({ id, start, title, active, booked, taken }) => ({
     id: textOf(id),
     start: numberOf(start),
     title: textOf(title),
     isOpen: active === true,
     isBooked: booked === true,
+    isTaken: taken === true,
   }));
 
 const isStatus = (value: unknown): value is VisitStatus =>

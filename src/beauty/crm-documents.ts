@@ -1,7 +1,7 @@
 import { ask, openDialog } from "../kit/dialogs";
 import { html, type Markup } from "../kit/html";
 import { isRecord, recordsOf, textOf } from "../kit/records";
-import { choice, deeds, fact, input, longTable, moment, state, table, what } from "./crm-parts";
+import { choice, deeds, fact, input, longTable, moment, noRecords, state, table, what } from "./crm-parts";
 import type { CrmPage, CrmPart } from "./crm-sections";
 import { type CrmView, recordOptions } from "./crm-view";
 
@@ -95,6 +95,7 @@ const versionsCard = (
       ({ title, version, created }) =>
         html`<tr>${what(title)}${fact(String(version), "Версия")}${fact(moment(created))}</tr>`,
     ),
+    view.state.role === "owner" ? undefined : noRecords,
   )}
   ${view.state.role === "owner" ? templateForm(view) : html`<p>Шаблоны добавляет владелец организации.</p>`}</section>`;
 

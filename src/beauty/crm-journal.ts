@@ -15,6 +15,7 @@ import {
   mainForms,
   moment,
   moreForms,
+  noRecords,
   row,
   state,
   sum,
@@ -107,6 +108,7 @@ const busyCard = (view: CrmView): Markup => html`<section class="card"><h2>За�
     view.state.busyElsewhere.map(
       ({ staff, start, end }) => html`<tr>${what(view.name(staff))}${fact(moment(start))}${fact(moment(end))}</tr>`,
     ),
+    noRecords,
   )}</section>`;
 
 export const journal: CrmPart = {

@@ -3,7 +3,7 @@ import { shortDate } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { isRecord, recordsOf, textOf } from "../kit/records";
 import { serverNow } from "../kit/server-time";
-import { choice, deeds, fact, input, longTable, moment, state, sum, table, what } from "./crm-parts";
+import { choice, deeds, fact, input, longTable, moment, noRecords, state, sum, table, what } from "./crm-parts";
 import type { CrmPage, CrmPart } from "./crm-sections";
 import { type CrmView, recordOptions } from "./crm-view";
 import { type WalletKind, walletAmount, walletKinds, walletNames } from "./wallet-kinds";
@@ -155,7 +155,7 @@ export const loyaltyPanel: CrmPart = {
           html`<tr>${what(view.name(wallet.client))}${fact(nameOf(wallet))}${sum(walletAmount(wallet.kind, wallet.balance))}${fact(shortDate(wallet.expires), "Срок")}${fact(stateOf(wallet))}${deeds(freezing(wallet))}</tr>`,
       )}
       ${issueForm(view)}${wallets.length > 0 && moveForm(view, wallets)}
-      <details><summary>Последние операции</summary>${table(["Дата", "Счёт", ">Движение", "Основание"], readMoves(view.loyalty).map(moveRow))}</details></section>`;
+      <details><summary>Последние операции</summary>${table(["Дата", "Счёт", ">Движение", "Основание"], readMoves(view.loyalty).map(moveRow), noRecords)}</details></section>`;
   },
   bind,
 };

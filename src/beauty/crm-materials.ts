@@ -5,7 +5,7 @@ import { ask } from "../kit/dialogs";
 import { html, type Markup } from "../kit/html";
 import { isRecord, recordsOf, textOf } from "../kit/records";
 import { inUnits } from "../kit/thousandths";
-import { choice, deeds, fact, input, kopecks, longTable, moment, sum, table, what } from "./crm-parts";
+import { choice, deeds, fact, input, kopecks, longTable, moment, noRecords, sum, table, what } from "./crm-parts";
 import type { CrmPage, CrmPart } from "./crm-sections";
 import { type CrmView, recordOptions } from "./crm-view";
 import { amount, readItems, type StockItem } from "./stock-records";
@@ -97,12 +97,16 @@ const modeOf = ({ balance, allow_negative }: StockItem): Markup | string => {
 };
 
 const balances = ({ items }: CrmMaterials): Markup => html`<section class="card"><h2>Остатки материалов</h2>
-  ${longTable(
-    "balances",
-    ["Материал", ">Остаток", "Режим"],
-    items,
-    (item) => html`<tr>${what(item.title)}${sum(amount(item.balance, item.unit))}${fact(modeOf(item))}</tr>`,
-  )}</section>`;
+  ${
+    items.length > 0
+      ? longTable(
+          "balances",
+          ["Материал", ">Остаток", "Режим"],
+          items,
+          (item) => html`<tr>${what(item.title)}${sum(amount(item.balance, item.unit))}${fact(modeOf(item))}</tr>`,
+        )
+      : noRecords
+  }</section>`;
 
 const itemChoices = (items: readonly StockItem[]): Choice[] =>
   items.map(({ id, title, unit }) => [id, `${title} · ${unit}`]);
@@ -137,10 +141,14 @@ function branchStockPanel(view: CrmView, { items, locations, transfers }: CrmMat
   const moved = transfers.filter(({ source, target }) => !branch || source === branch || target === branch);
   return html`<section class="card" id="stores"><h2>Склады объектов и перемещения</h2>
     <p>Верхняя таблица показывает ${branch ? "остатки выбранного объекта" : "сумму всех складов"}. Исторические остатки находятся на общем складе. Перемещение не меняет общий запас организации. Нехватка на складе отправителя блокирует перемещение.</p>
-    ${longTable("stores", ["Материал", "Склад", ">Остаток"], stores, (store) => {
-      const item = known.get(store.item);
-      return html`<tr>${what(item?.title ?? store.item)}${fact(locationTitle(view, store.branch))}${sum(amount(store.balance, item?.unit ?? ""))}</tr>`;
-    })}
+    ${
+      stores.length > 0
+        ? longTable("stores", ["Материал", "Склад", ">Остаток"], stores, (store) => {
+            const item = known.get(store.item);
+            return html`<tr>${what(item?.title ?? store.item)}${fact(locationTitle(view, store.branch))}${sum(amount(store.balance, item?.unit ?? ""))}</tr>`;
+          })
+        : noRecords
+    }
     ${items.length > 0 && transferForm(view, items)}
     <details><summary>Последние 100 перемещений</summary>${table(
       ["Дата", "Материал", "Откуда", "Куда", ">Количество", "Основание"],
@@ -148,6 +156,7 @@ function branchStockPanel(view: CrmView, { items, locations, transfers }: CrmMat
         ({ created, title, source, target, quantity, unit, reason }) =>
           html`<tr>${fact(moment(created))}${what(title)}${fact(locationTitle(view, source), "Откуда")}${fact(locationTitle(view, target), "Куда")}${sum(amount(quantity, unit))}${fact(reason)}</tr>`,
       ),
+      noRecords,
     )}</details></section>`;
 }
 
@@ -187,6 +196,7 @@ const completions = ({ history }: CrmMaterials): Markup => html`<section class="
       ({ created, source, visit, cost }) =>
         html`<tr>${fact(moment(created))}${what(`${source === "online" ? "Онлайн" : "CRM"} · ${visit.slice(0, 12)}`)}${sum(kopecks(cost))}</tr>`,
     ),
+    noRecords,
   )}
   <p class="hint">Завершённые визиты зафиксированы. Исправления остатков оформляются отдельным складским движением с причиной. Отмена до выполнения ничего не списывает.</p></section>`;
 

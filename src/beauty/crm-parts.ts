@@ -29,14 +29,16 @@ export const deeds = (content: Markup | string): Markup => html`<td class="row-a
 export const state = (id: unknown, text: string): Markup =>
   html`<span class="state" data-state="${String(id)}">${text}</span>`;
 
-const empty = html`<p class="hint">Пока нет записей. Добавьте первую через форму.</p>`;
+/** Where nobody adds a row by a form: the salon's work leaves it. */
+export const noRecords = html`<p class="hint">Пока нет записей.</p>`;
+const addFirst = html`<p class="hint">Пока нет записей. Добавьте первую через форму.</p>`;
 
 const headsOf = (heads: readonly string[]): Markup =>
   html`<thead><tr>${heads.map((text) => (text.startsWith(">") ? html`<th class="sum">${text.slice(1)}</th>` : html`<th>${text}</th>`))}</tr></thead>`;
 
-/** Each row is a whole `<tr>`. The head of a column of sums begins with ">". */
-export const table = (heads: readonly string[], rows: readonly Markup[]): Markup =>
-  rows.length === 0 ? empty : html`<div><table class="records">${headsOf(heads)}<tbody>${rows}</tbody></table></div>`;
+/** Each row is a whole `<tr>`. The head of a column of sums begins with ">". `nothing` stands there without rows. */
+export const table = (heads: readonly string[], rows: readonly Markup[], nothing = addFirst): Markup =>
+  rows.length === 0 ? nothing : html`<div><table class="records">${headsOf(heads)}<tbody>${rows}</tbody></table></div>`;
 
 /** A table that may have thousands of rows: those far from the view are never drawn. `name` is unique on the page. */
 export const longTable = <Item extends { id: string }>(
@@ -45,7 +47,7 @@ export const longTable = <Item extends { id: string }>(
   items: readonly Item[],
   draw: (item: Item) => Markup,
   start?: Item,
-): Markup => (items.length === 0 ? empty : tableOf(name, { heads: headsOf(heads), items, row: draw, start }));
+): Markup => (items.length === 0 ? addFirst : tableOf(name, { heads: headsOf(heads), items, row: draw, start }));
 
 /** A row of the table that belongs to a record: the one that is being changed stands out. */
 export const row = (view: CrmView, record: CrmRecord | null, cells: readonly Markup[]): Markup =>

@@ -1,6 +1,20 @@
 import { html, type Markup } from "../kit/html";
 import { textOf } from "../kit/records";
-import { actions, choice, deeds, fact, input, kopecks, moment, moreForms, row, sum, table, what } from "./crm-parts";
+import {
+  actions,
+  choice,
+  deeds,
+  fact,
+  input,
+  kopecks,
+  moment,
+  moreForms,
+  noRecords,
+  row,
+  sum,
+  table,
+  what,
+} from "./crm-parts";
 import type { CrmRecord } from "./crm-records";
 import type { CrmPart } from "./crm-sections";
 import { type CrmView, priceOf, recordOptions } from "./crm-view";
@@ -79,6 +93,7 @@ export const settings: CrmPart = {
         ${table(
           ["Название", "Адрес"],
           details.branches.map(({ title, address }) => html`<tr>${what(title)}${fact(address)}</tr>`),
+          isOwner ? undefined : noRecords,
         )}
         ${
           isOwner &&
@@ -96,6 +111,7 @@ export const settings: CrmPart = {
             ({ created, action, actor }) =>
               html`<tr>${fact(moment(created))}${what(action)}${fact(view.name(actor))}</tr>`,
           ),
+          noRecords,
         )}</details>`
       }`;
   },

@@ -16,7 +16,8 @@ export function openSection(app: App) {
     screens: { calendar: pages.screen("calendar") },
     actions: {
       newEvent(): void {
-        if (needProfile()) openEventForm(app, async (event) => pages.current()?.showNew(event));
+        if (needProfile(() => app.press({ newEvent: "" })))
+          openEventForm(app, async (event) => pages.current()?.showNew(event));
       },
     },
   };

@@ -48,7 +48,7 @@ export function openSection(app: App) {
 
   async function createGroup(): Promise<void> {
     const owner = needOwner(app);
-    if (!needProfile()) return;
+    if (!needProfile(() => app.press({ createGroup: "" }))) return;
     const panel = openPanel(app, {
       title: "Создать сообщество",
       content: groupForm(app.state.me?.profile ?? null),

@@ -104,7 +104,7 @@ export function openSection(app: App) {
 
   async function createListing(): Promise<void> {
     const owner = needOwner(app);
-    if (!needProfile()) return;
+    if (!needProfile(() => app.press({ createListing: "" }))) return;
     const content = listingForm(app.state.me?.profile ?? null, app.state.route === "jobs");
     const panel = openPanel(app, { title: "Новое объявление", content, owner });
     const form = panel.root.querySelector("#listingForm") as HTMLFormElement;

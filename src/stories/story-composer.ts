@@ -122,7 +122,7 @@ export function openSection(app: App) {
     actions: {
       async composePost(kind: string): Promise<void> {
         const owner = needOwner(app);
-        if (!needProfile()) return;
+        if (!needProfile(() => app.press({ composePost: kind }))) return;
         if (state.route === "stories") composeStory(owner);
         else composePost(owner, kind as FeedPost["kind"]);
       },

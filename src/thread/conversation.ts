@@ -17,7 +17,7 @@ export interface ConversationOptions extends Omit<ThreadPartsOptions, "publish" 
   saveScreen: () => void;
   rememberNavigationHistory: () => void;
   /** Returns false, and opens the profile, if the user has to fill it in first. */
-  needProfile: () => boolean;
+  needProfile: (wish?: () => Promise<void>) => boolean;
 }
 
 /**
@@ -179,7 +179,8 @@ export function createConversation(options: ConversationOptions) {
 
     /** Opens the personal chat with a person, and creates it if necessary. */
     async startChat(peer: string, context = "", listing: string | null = null): Promise<void> {
-      if (!needProfile()) return;
+      if (!needProfile(() => app.press({ peer, about: context, ...(listing !== null && { aboutListing: listing }) })))
+        return;
       const ticket = starts.take();
       const reply = await app.api("chats", { peer, context, listing });
       if (!isRecord(reply) || typeof reply.id !== "string") throw new Error("Не удалось загрузить данные");
