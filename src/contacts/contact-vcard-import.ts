@@ -24,9 +24,9 @@ function joinLines(card: string): string[] {
   return lines;
 }
 
-function decoderFor(parameters: string): TextDecoder {
+function decoderFor(parameters: string, usual = "utf-8"): TextDecoder {
   try {
-    return new TextDecoder(/;CHARSET="?([^;:"]+)/i.exec(parameters)?.[1] ?? "utf-8");
+    return new TextDecoder(/;CHARSET="?([^;:"]+)/i.exec(parameters)?.[1] ?? usual);
   } catch (error) {
     reportFault(error);
     return new TextDecoder();
@@ -73,6 +73,20 @@ function readCard(card: string): ImportRow {
     comment: text("NOTE").slice(0, 500),
     info: text("URL").slice(0, 500),
   };
+}
+
+/**
+ * The text of a file of cards. Some programs write their own charset into it as it is, and name it in the cards or not
+ * at all.
+ */
+export function readVcardText(file: BufferSource): string {
+  try {
+    // as a stream, because a truncated file may end in the middle of a letter
+    return new TextDecoder("utf-8", { fatal: true }).decode(file, { stream: true });
+  } catch (error) {
+    reportFault(error);
+    return decoderFor(new TextDecoder("latin1").decode(file), "windows-1251").decode(file);
+  }
 }
 
 /** One row for each card, in the order of the file. */

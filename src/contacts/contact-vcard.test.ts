@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { parseContactVcards } from "./contact-vcard-import";
+import { parseContactVcards, readVcardText } from "./contact-vcard-import";
 import { contactVcard } from "./demo-contact-book";
 
 const empty = { name: "", phone: "", email: "", comment: "", info: "" };
@@ -30,6 +30,19 @@ test.each([
   ["an equals sign in plain text", ["NOTE:2+2=4="], { comment: "2+2=4=" }],
 ])("a card with %s", (_, lines, found) => {
   expect(parseContactVcards(card(...lines))).toEqual([{ ...empty, ...found }]);
+});
+
+/** Russian letters and ASCII as Windows has written them before Unicode. */
+const inWindows1251 = (text: string) =>
+  Uint8Array.from(text, (sign) => (sign > "\x7f" ? sign.charCodeAt(0) - 0x350 : sign.charCodeAt(0)));
+
+test.each([
+  ["a charset that it names", inWindows1251(card("FN;CHARSET=windows-1251:Иван")), "Иван"],
+  ["a charset that it doesn't name", inWindows1251(card("FN:Иван")), "Иван"],
+  ["the usual charset", new TextEncoder().encode(card("FN:Иван")), "Иван"],
+  ["half a letter at its end", new TextEncoder().encode("BEGIN:VCARD\r\nFN:Иван").slice(0, -1), "Ива"],
+])("a file with %s is read", (_, bytes, name) => {
+  expect(parseContactVcards(readVcardText(bytes)).map((row) => row.name)).toEqual([name]);
 });
 
 test("a file has a row for each card, and none without cards", () => {

@@ -14,7 +14,7 @@ import { isPageOffline, whenOnline } from "../offline/connectivity";
 import { readContact, readContacts } from "./address-book";
 import { isTriedOut } from "./contact-book";
 import { canBeReached, importContacts } from "./contact-import";
-import { type ImportRow, parseContactVcards } from "./contact-vcard-import";
+import { type ImportRow, parseContactVcards, readVcardText } from "./contact-vcard-import";
 import type { ContactsPage } from "./contacts-page";
 import { demoContactBook } from "./demo-contact-book";
 
@@ -131,8 +131,8 @@ export function mountImportButton({ owner, api, tell, load }: ContactsPage, tool
   onFileChosen(chooser, async (file) => {
     if (file.size > mostBytes) return tell("Файл контактов до 5 МБ.");
     await file
-      .text()
-      .then((text) => importRows(parseContactVcards(text)))
+      .arrayBuffer()
+      .then((bytes) => importRows(parseContactVcards(readVcardText(bytes))))
       .catch((error: unknown) => tell(messageOf(error)));
   });
 }
