@@ -271,12 +271,12 @@ const obstacles: [string, (page: Page) => Promise<unknown>, string | RegExp][] =
         Object.defineProperty(Notification, "permission", { get: () => "default" });
         Notification.requestPermission = async () => "default";
       }),
-    /^Подписка не создана: браузер не подтвердил разрешение. Откройте настройки уведомлений для сайта quilba.example в браузере/,
+    /^Подписка не создана: браузер не подтвердил разрешение. Откройте настройки уведомлений для сайта \S*localhost:\d+ в браузере/,
   ],
   [
     "he has refused",
     (page) => page.evaluate(() => Object.defineProperty(Notification, "permission", { get: () => "denied" })),
-    /^Уведомления не подключены. В браузере откройте настройки сайта quilba.example → Уведомления → Разрешить./,
+    /^Уведомления не подключены. В браузере откройте настройки сайта \S*localhost:\d+ → Уведомления → Разрешить./,
   ],
   [
     "the browser knows no pushes",

@@ -19,7 +19,7 @@ export function renderIosSteps({ button, status, help }: IphoneStepsOptions): vo
     <input readonly autocomplete="off" aria-label="Адрес QUILBA для Safari" value="${location.origin}/">
     <button class="secondary" type="button">Скопировать адрес для Safari</button>
     <ol class="steps">
-      <li>Откройте ${new URL(__OPERATOR__.site).host} в Safari.</li>
+      <li>Откройте ${location.host} в Safari.</li>
       <li>Нажмите «Поделиться» — квадрат со стрелкой вверх. Если кнопки не видно, откройте меню страницы рядом с адресной строкой.</li>
       <li>Выберите «На экран Домой». Если пункта нет, найдите «Изменить действия» и добавьте его.</li>
       <li>Если есть переключатель «Открывать как веб-приложение», включите его. Нажмите «Добавить».</li>

@@ -11,7 +11,7 @@ export interface WebPushConditions {
   permission: NotificationPermission;
 }
 
-export const siteHost = new URL(__OPERATOR__.site).host;
+export const siteHost = location.host;
 
 const homeScreen =
   "На iPhone/iPad откройте QUILBA в Safari → «Поделиться» → «На экран Домой». Затем откройте приложение с этого значка и нажмите «Уведомления».";
