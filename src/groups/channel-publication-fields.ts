@@ -29,7 +29,7 @@ export function publicationForm(draft: ChannelPublicationDraft, polls: readonly 
     <h3 class="unseen">Новая публикация</h3>
     <label>Текст публикации<textarea name="body" maxlength="${longestMessage}" rows="5" autocomplete="off" dir="auto">
 ${body}</textarea></label>
-    <label class="file-field" data-icon="clip">Фото, видео или файл<input type="file"></label><p class="hint" role="status" data-file>${savedFile(draft)}</p>
+    <label class="file-field" data-icon="clip">Фото, видео или файл<input type="file"></label><p class="hint" role="status" data-file>${savedFile(draft)}</p><button class="text-button" type="button" data-remove-file hidden>Убрать файл</button>
     <fieldset><legend>Кнопки под публикацией</legend>${buttonFields({ actions, labels, polls: choices })}</fieldset>
     <div data-versions></div>
     <p class="hint" role="status" data-state></p>

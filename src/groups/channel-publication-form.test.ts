@@ -138,6 +138,21 @@ test("of the chosen files the device keeps the last one, and none when the publi
   expect([body().value, field("[data-file]").textContent, submit().textContent]).toEqual(["", "", "Опубликовать"]);
 });
 
+test("a file that was chosen by mistake can be taken out again", async () => {
+  await open();
+  await type("Топим");
+  await choose("чужой");
+  field("[data-remove-file]").click();
+  await expect.poll(() => field("[data-file]").textContent).toBe("Файл убран.");
+  await expect.poll(files).toEqual([]);
+  await open();
+  expect([body().value, field("[data-file]").textContent, field("[data-remove-file]").hidden]).toEqual([
+    "Топим",
+    "",
+    true,
+  ]);
+});
+
 test("an unanswered publication is frozen until it has come to its end", async () => {
   await open();
   await type("Топим");

@@ -61,6 +61,7 @@ export async function mountChannelPublicationForm(
   const part = <Kind extends HTMLElement>(selector: string) => root.querySelector(selector) as Kind;
   const form = part<HTMLFormElement>("form");
   const chooser = part<HTMLInputElement>("[type=file]");
+  const remove = part<HTMLButtonElement>("[data-remove-file]");
   const submit = part<HTMLButtonElement>("[type=submit]");
   const snapshot = () => readFields(form, current);
 
@@ -72,6 +73,7 @@ export async function mountChannelPublicationForm(
     for (const field of form.querySelectorAll<HTMLInputElement>("textarea, select, input, li button"))
       field.disabled = isFrozen;
     part<HTMLTextAreaElement>("textarea").required = !current.attachment;
+    remove.hidden = isFrozen || !current.attachment;
     submit.disabled = isBusy || isPublished;
     const waiting = current.pending ? "Продолжить публикацию" : "Опубликовать";
     submit.textContent = isPublished ? "Опубликовано" : isBusy ? "Отправляем…" : waiting;
@@ -149,6 +151,23 @@ export async function mountChannelPublicationForm(
     isBusy = false;
     paint();
   });
+
+  remove.onclick = async () => {
+    if (isBusy || current.pending) return;
+    isBusy = true;
+    paint();
+    try {
+      const { attachment: _, ...rest } = snapshot();
+      current = await draft.save(rest);
+      tellLine("file", "Файл убран.");
+      sweep();
+    } catch (error) {
+      await tellTrouble(error);
+    }
+    isBusy = false;
+    paint();
+    chooser.focus();
+  };
 
   async function readFile({ attachment }: ChannelPublicationDraft): Promise<File | null> {
     if (!attachment) return null;

@@ -45,7 +45,7 @@ test("an unfinished status of 4,000 characters comes back, for the audience that
   const first = await open();
   await first.type({ body, audience: "all", city: "Казань", duration: "3", lat: "55.8", lng: "49.1" });
   expect(first.status.textContent).toBe(
-    "Текст и настройки сохранены на устройстве. Файл сохраняется кнопкой черновика.",
+    "Текст и настройки сохранены на устройстве. Фото или видео сохранится при публикации.",
   );
   first.form.remove();
 

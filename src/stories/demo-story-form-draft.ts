@@ -108,8 +108,8 @@ export async function bindStoryFormDraft(
     isSent: ({ storyId = "" }) => isQueued(storyId),
     renew: (values) => ({ ...values, storyId: uuid() }),
     onRenewed: ({ storyId }) => setId(storyId),
-    saved: "Текст и настройки сохранены на устройстве. Файл сохраняется кнопкой черновика.",
-    restored: "Восстановлен текст и настройки Stories. Выбранный файл сохраняйте отдельным черновиком.",
+    saved: "Текст и настройки сохранены на устройстве. Фото или видео сохранится при публикации.",
+    restored: "Восстановлен текст и настройки Stories. Фото или видео выберите заново.",
     versions: "Версии формы Stories",
     nameOf: versionName,
   });

@@ -32,6 +32,7 @@ export function bindPublicationMaterial(
   const kind = form.elements.namedItem("kind") as HTMLSelectElement;
   const chooser = form.querySelector("[type=file]") as HTMLInputElement;
   const line = form.querySelector(".fragment") as HTMLElement;
+  const remove = form.querySelector("[data-remove-file]") as HTMLElement;
   /** Counts the choices: what an editor returns is dropped when another file was chosen meanwhile. */
   let revision = 0;
   let photo: File | null = null;
@@ -56,6 +57,7 @@ export function bindPublicationMaterial(
 
   function drawClip(): void {
     onChange();
+    remove.hidden = !chosen();
     if (!film()) line.replaceChildren();
     else
       showLine(
@@ -120,6 +122,11 @@ export function bindPublicationMaterial(
     chooser.value = "";
     drawClip();
   }
+  remove.onclick = () => {
+    chooser.value = "";
+    void changed();
+    chooser.focus();
+  };
   for (const field of [chooser, kind]) field.addEventListener("change", () => void changed());
 
   return {

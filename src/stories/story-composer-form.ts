@@ -19,7 +19,8 @@ const kinds: [FeedPost["kind"], string][] = [
 const audience = html`<label>Кто увидит<select name="audience" autocomplete="off"><option value="all">Все участники сайта</option><option value="contacts">Мои контакты</option></select></label>`;
 
 const file = html`<label>Фото или видео<input type="file" accept="image/jpeg,image/png,image/webp,video/mp4,video/webm"></label>
-  <p class="fragment" role="status"></p>`;
+  <p class="fragment" role="status"></p>
+  <button class="text-button" type="button" data-remove-file hidden>Убрать файл</button>`;
 
 const text = (name: string) =>
   html`<label>${name}<textarea name="body" maxlength="${longestPost}" rows="3" autocomplete="off" placeholder="Можно оставить пустым, если есть фото или видео"></textarea></label>`;

@@ -23,17 +23,22 @@ export interface WaitingOptions {
   onPublished: () => void;
 }
 
+/** A file is called by what it is: its name is that of a camera or an editor. */
+const titleOf = ({ body, mime }: StoryDraft): string =>
+  body || (mime ? `${mime.startsWith("video/") ? "Видео" : "Фото"} без подписи` : "Stories без подписи");
+
 function queuedRow({ id, draft, error }: StoryQueueEntry, isSending: boolean): Markup {
   const state = isSending
     ? html`<p role="status">Подготавливаем и отправляем…</p>`
     : html`<p role="status"${error && html` class="error"`}>${error ? `Отправка приостановлена: ${error}` : "Ожидает отправки"}</p>`;
-  return html`<div data-story="${id}" aria-busy="${String(isSending)}"><p>${draft.body || draft.name || "Stories"}</p>${state}
+  return html`<div data-story="${id}" aria-busy="${String(isSending)}"><p>${titleOf(draft)}</p>${state}
     <div class="text-actions"><button class="secondary" type="button" data-story-send="${id}"${isSending && html` disabled`}>Продолжить отправку</button><button class="text-button" type="button" data-story-cancel="${id}">Отменить отправку</button></div></div>`;
 }
 
-function draftRow({ id, body, name, clip, blobPath }: StoryDraft): Markup {
+function draftRow(draft: StoryDraft): Markup {
+  const { id, clip, blobPath } = draft;
   const part = clip && ` · фрагмент ${clip.start.toFixed(1)}–${clip.end.toFixed(1)} с`;
-  return html`<div data-story="${id}"><p>${body || name || "Stories без подписи"}</p><p>Сохранено на устройстве · не опубликовано${part}</p>
+  return html`<div data-story="${id}"><p>${titleOf(draft)}</p><p>Сохранено на устройстве · не опубликовано${part}</p>
     <div class="text-actions">${blobPath && html`<button class="secondary" type="button" data-story-file="${id}">Посмотреть файл</button>`}<button class="text-button" type="button" data-story-delete="${id}">Удалить</button></div></div>`;
 }
 
