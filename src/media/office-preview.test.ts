@@ -109,6 +109,13 @@ test("the text of a box stands in its own line and in the line that holds it; 20
 
 const relations = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
 
+test("a tab and a line break part words, the places of tabs don't", async () => {
+  const places = '<w:pPr><w:tabs><w:tab w:val="left"/></w:tabs></w:pPr>';
+  const line = "<w:r><w:t>Цена</w:t><w:tab/><w:t>1000</w:t><w:br/><w:t>рублей</w:t></w:r>";
+  await office(await zip([wordOf(`<w:p>${places}${line}</w:p>`)]), "docx", stage());
+  expect(texts("p")).toEqual(["Цена 1000 рублей"]);
+});
+
 /** A workbook with these sheets: each is the markup of its rows, or a relation. */
 const workbook = (sheets: (string | { target: string; mode?: string })[], sharedTexts?: string) =>
   zip([

@@ -5,13 +5,18 @@ import { showWorkbook } from "./workbook-preview";
 
 const mostParagraphs = 20_000;
 
+/** A tab or a line break within the text, in contrast to the places of tabs that a paragraph defines. */
+const isGap = ({ localName, parentElement }: Element): boolean =>
+  ["tab", "br", "cr"].includes(localName) && parentElement?.localName === "r";
+
 /** Reads one line for each paragraph. A paragraph that contains others, as text boxes do, shows their text too. */
 function readParagraphs(document: Document): string[] {
   const paragraphs: string[][] = [];
   const limited = createTextLimit("Слишком большой документ");
 
   function collectText(element: Element, within: string[][]): void {
-    if (element.localName === "t") for (const paragraph of within) paragraph.push(limited(element.textContent ?? ""));
+    const text = element.localName === "t" ? element.textContent : isGap(element) && " ";
+    if (text) for (const paragraph of within) paragraph.push(limited(text));
     const own: string[] = [];
     const isParagraph = element.localName === "p";
     if (isParagraph) paragraphs.push(own);
