@@ -62,7 +62,8 @@ test("a photo, a film and a document outlive reloads without a network, and arri
   const sunrise = bubble(boris, "Вот такой рассвет");
   await expect.poll(() => width(sunrise.locator("img")), { timeout: 30_000 }).toBe(512);
   expect(await saved(boris, sunrise)).toEqual({ name: photo.name, digest: digest(photo.buffer) });
-  expect(await saved(boris, bubble(boris, "Открыть документ"))).toEqual({
+  // several documents are told apart by their names
+  expect(await saved(boris, bubble(boris, "Открыть документ").filter({ hasText: report.name }))).toEqual({
     name: report.name,
     digest: digest(report.buffer),
   });

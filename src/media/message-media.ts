@@ -13,9 +13,14 @@ export function mediaUrl(message: Pick<ChatMessage, "id">, { scope, target }: Ch
 
 type Attached = Pick<ChatMessage, "media" | "media_mime" | "media_name" | "deleted">;
 
-const fileLabel = html`<span class="glyph">▤ </span>Открыть документ / файл`;
+const fileLabel = (name = ""): Markup =>
+  html`<span class="glyph">▤ </span><span>Открыть документ / файл${name && html`<small dir="auto"> ${name}</small>`}</span>`;
 
-function player(mime: string, url: string, source: string): { kind: string; content: Markup } {
+function player(
+  { media_mime: mime = "", media_name: name }: Attached,
+  url: string,
+  source: string,
+): { kind: string; content: Markup } {
   if (mime.startsWith("audio/"))
     return {
       kind: "аудио",
@@ -27,13 +32,13 @@ function player(mime: string, url: string, source: string): { kind: string; cont
     html`<a href="${fileViewerPage(url)}" target="_blank" rel="noopener noreferrer">${content}</a>`;
   if (mime.startsWith("image/"))
     return { kind: "фото", content: link(html`<img src="${source}" loading="lazy" alt="Фото в сообщении">`) };
-  return { kind: "файл", content: link(fileLabel) };
+  return { kind: "файл", content: link(fileLabel(name)) };
 }
 
 /** `source` is the object URL when the page already has the file. */
 export function mediaHtml(message: Attached, url: string, source = url): Markup | null {
   if (!message.media || message.deleted) return null;
-  const { kind, content } = player(message.media_mime ?? "", url, source);
+  const { kind, content } = player(message, url, source);
   return html`<div class="message-media${isStickerName(message.media_name) && html` sticker`}">${content}<a class="media-download" href="${url}&download=1">↓ Сохранить ${kind} на устройство</a></div>`;
 }
 
@@ -41,7 +46,7 @@ export function mediaHtml(message: Attached, url: string, source = url): Markup 
 export function offerUnseenPhoto({ target }: Event): void {
   if (!(target instanceof HTMLImageElement)) return;
   const link = target.closest(".message-media > a");
-  if (link) fill(link, fileLabel);
+  if (link) fill(link, fileLabel());
   // a photo that is still waiting on this device has no link yet
   else if (target.matches(".message-media > img"))
     target.replaceWith(elementOf(html`<a href="${target.src}" download="${target.dataset.name}">${savedFile}</a>`));
