@@ -62,7 +62,8 @@ test("a poll is announced once, and counts what people chose last", async () => 
     status: 409,
     body: { code: "request-taken" },
   });
-  expect((await page(vera)).messages).toMatchObject([{ id: "p1", sender: boris.account, body: "Опрос: Где ночуем?" }]);
+  const body = "Опрос: Где ночуем?\n• У мыса\n• Турбаза";
+  expect((await page(vera)).messages).toMatchObject([{ id: "p1", sender: boris.account, body }]);
 
   for (const [who, choice] of [
     [owner, 0],
@@ -72,12 +73,29 @@ test("a poll is announced once, and counts what people chose last", async () => 
     [vera, 1],
   ] as const)
     await vote(who, choice);
-  const { body } = await vote(owner);
-  expect(body).toMatchObject({ id: "p1", scope: "group", target, owner: boris.account, voters: 2, closed: false });
+  expect((await vote(owner)).body).toMatchObject({
+    id: "p1",
+    scope: "group",
+    target,
+    owner: boris.account,
+    voters: 2,
+    closed: false,
+  });
   expect((await list(vera, "polls"))[0].options).toEqual([
     { index: 0, text: "У мыса", count: 1, selected: false },
     { index: 1, text: "Турбаза", count: 1, selected: true },
   ]);
+});
+
+test("a forwarded event says when and where", async () => {
+  await make(boris, event({ startsAt: Date.UTC(2030, 11, 25, 15), endsAt: Date.UTC(2030, 11, 25, 17) }));
+  const copy = { action: "forward", scope: "group", target, destinationScope: "group", destination: target };
+  await vera.post("/api/message-action", { ...copy, message: "e1", requestId: "r1" });
+  const { messages } = await page(owner);
+  expect(messages.at(-1)).toMatchObject({
+    forwarded: 1,
+    body: "Мероприятие: Сбор\n25 декабря 2030 г. в 18:00 по Москве\nПод часами",
+  });
 });
 
 test("one person counts as one voter, however many options he takes", async () => {

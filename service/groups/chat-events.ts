@@ -37,6 +37,12 @@ interface Event {
   cancelled: number;
 }
 
+const inMoscow = new Intl.DateTimeFormat("ru", { dateStyle: "long", timeStyle: "short", timeZone: "Europe/Moscow" });
+
+/** What remains of an event where its card can't come along: in forwarded messages, notes and exports. */
+const announcement = ({ title, starts_at, location }: Event): string =>
+  [`${chatEventPrefix}${title}`, `${inMoscow.format(starts_at)} по Москве`, location].filter(Boolean).join("\n");
+
 const statuses = ["going", "maybe", "declined"] as const;
 const timeOf = (value: unknown): number => (Number.isSafeInteger(value) ? Number(value) : 0);
 
@@ -101,7 +107,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       if (!title || startsAt <= now() || endsAt <= startsAt || endsAt > lastTime) throw new Refusal(400, chatEventRule);
       const [location, description] = [textOf(form.location, 500).trim(), textOf(form.description, 2000).trim()];
       const row = { title, starts_at: startsAt, ends_at: endsAt, location, description, cancelled: 0 };
-      return { body: `${chatEventPrefix}${title}`, row };
+      return { body: announcement(row), row };
     },
     change(event, { account, isManager }, { action, status }) {
       if (choiceOf(action, ["respond", "cancel"]) === "respond") return respond(event, account, status);

@@ -100,7 +100,8 @@ export function routes(app: Hono<Env>, service: Service): void {
       const options = pollOptions(listOf(form.options, 12, (text) => textOf(text, 1000)));
       if (!options) throw new Refusal(400, pollOptionsRule);
       const row = { question, options: JSON.stringify(options), multiple: form.multiple === true ? 1 : 0, closed: 0 };
-      return { body: `Опрос: ${question}`, row };
+      // the options are there, too, because a forwarded message and an export come without the card
+      return { body: [`Опрос: ${question}`, ...options.map((text) => `• ${text}`)].join("\n"), row };
     },
     change(poll, { account, isManager }, { action, selection }) {
       if (choiceOf(action, ["vote", "close"]) === "vote") return answer(poll, account, selection);

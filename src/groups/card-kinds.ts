@@ -1,8 +1,8 @@
 import { onDemand } from "../kit/on-demand";
-import type { CardRevisions, ChatMessage } from "../model/chat-records";
+import type { CardRevisions } from "../model/chat-records";
 import { type CardKind, type ChatCard, cardKind } from "./chat-card";
 import { type ChatEvent, isChatEvent } from "./chat-event-records";
-import { chatEventPrefix } from "./chat-event-rule";
+import { announcedBy, announcesEvent } from "./chat-event-rule";
 import { chatEventCard } from "./chat-event-ui";
 import { type ChatPoll, isChatPoll } from "./chat-poll-records";
 import { pollCard } from "./chat-poll-ui";
@@ -11,12 +11,6 @@ import { liveLocationCard, liveLocationChangesAt } from "./live-location-ui";
 import { readCards } from "./read-cards";
 
 export type CardKinds = Partial<Record<keyof CardRevisions, CardKind<ChatCard>>>;
-
-/** A forwarded message has the announcing text, but no card. */
-const announcedBy =
-  (beginning: string) =>
-  ({ body, forwarded }: ChatMessage): boolean =>
-    !forwarded && body.startsWith(beginning);
 
 /** The kinds of cards, by the names under which the history counts their revisions. */
 export const cardKinds: CardKinds = {
@@ -36,7 +30,7 @@ export const cardKinds: CardKinds = {
   }),
   events: cardKind<ChatEvent>({
     path: "chat-events",
-    announces: announcedBy(chatEventPrefix),
+    announces: announcesEvent,
     read: readCards("chat-events", isChatEvent),
     own: ({ cancelled, response }) => [cancelled, response],
     changesAt: ({ endsAt }, now) => (endsAt > now ? endsAt : null),

@@ -1,5 +1,6 @@
 import type { IsCurrent } from "../chats/thread-dialog";
 import { watchCutText } from "../forms/cut-text-notice";
+import { announcesEvent, eventLeavesCalendars } from "../groups/chat-event-rule";
 import { html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { onDemand } from "../kit/on-demand";
@@ -46,9 +47,10 @@ export function messageMenuActions(
 
   function confirm(action: "delete" | "hide"): void {
     const { title, text, change } = questions[action];
+    const more = action === "delete" && announcesEvent(message) && ` ${eventLeavesCalendars}`;
     const isCurrent = show(
       title,
-      html`<p>${text} Отменить действие нельзя.</p><div class="dialog-actions"><button id="confirmMessageAction" class="primary danger" type="button">Удалить</button></div>`,
+      html`<p>${text}${more} Отменить действие нельзя.</p><div class="dialog-actions"><button id="confirmMessageAction" class="primary danger" type="button">Удалить</button></div>`,
     );
     bind("#confirmMessageAction", isCurrent, () => act(isCurrent, { action }, change));
   }

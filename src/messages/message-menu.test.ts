@@ -234,6 +234,19 @@ test("a reaction closes the menu at once; a failure is told while the conversati
   }
 });
 
+test("whoever deletes an event reads that it leaves the calendars, too", async () => {
+  const body = "Мероприятие: Сбор";
+  for (const [shown, isTold] of [
+    [{ body }, true],
+    [{ body, forwarded: 1 }, false],
+    [{}, false],
+  ] as const) {
+    await open(message({ ...mine, ...shown }));
+    find('[data-msg="delete"]').click();
+    expect(dialog().textContent?.includes("из календарей гостей")).toBe(isTold);
+  }
+});
+
 test("a deletion that fails is told once, and can be pressed again", async () => {
   await open(message(mine));
   find('[data-msg="delete"]').click();

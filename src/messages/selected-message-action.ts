@@ -1,6 +1,7 @@
 import type { App } from "../app/app";
 import type { OpenThread } from "../chats/open-thread";
 import { createThreadDialog } from "../chats/thread-dialog";
+import { announcesEvent, eventLeavesCalendars } from "../groups/chat-event-rule";
 import { unheard } from "../kit/faults";
 import { html } from "../kit/html";
 import { messageOf } from "../kit/records";
@@ -83,10 +84,12 @@ export function createSelectedMessageAction(options: SelectedMessageActionOption
 
   function confirm(thread: OpenThread, action: "delete" | "hide"): void {
     const { title, text, change } = questions[action];
+    const hasEvent = app.state.messages.some((message) => selection.has(message.id) && announcesEvent(message));
+    const more = action === "delete" && hasEvent && ` ${eventLeavesCalendars}`;
     const { show, bind, close } = createThreadDialog(app, thread.isOpen);
     const isCurrent = show(
       title,
-      html`<p>Сообщений: ${selection.ids().length}. ${text} Отменить удаление нельзя.</p>
+      html`<p>Сообщений: ${selection.ids().length}. ${text}${more} Отменить удаление нельзя.</p>
         <div class="dialog-actions"><button id="confirmSelectionAction" class="primary danger" type="button">Удалить</button></div>`,
     );
     bind("#confirmSelectionAction", isCurrent, () => {
