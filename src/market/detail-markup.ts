@@ -6,7 +6,7 @@ import { listingStatus } from "../worker/listing-rows";
 import { longestAnswer } from "./answer-form";
 import { drawParts } from "./detail-parts";
 import type { ListingActivity, ListingComment, ListingReply } from "./listing-activity";
-import { photoAddress, placeOf } from "./listing-card";
+import { photoAddress, placeOf, priceOf } from "./listing-card";
 
 export interface DetailViewer {
   /** The reader has placed the listing himself. */
@@ -19,13 +19,13 @@ const sellerTypes: Record<string, string> = { business: "Бизнес", personal
 
 /** What the owner of a listing has written, with empty places for what others say. */
 export function aboutListing(listing: Listing, { isOwner, isMarket }: DetailViewer): Markup {
-  const { id, photos, price, city, district, body, author, created, seller_type: type, item_condition } = listing;
+  const { id, photos, city, district, body, author, created, seller_type: type, item_condition } = listing;
   const place = placeOf(listing);
   const map = `${__OPERATOR__.mapSearch}?text=${encodeURIComponent(`${city} ${district}`)}`;
   return html`${
     photos.length > 0 &&
     html`<div class="photo-strip">${photos.map((photo, index) => html`<img src="${photoAddress(photo)}"${index > 0 && html` loading="lazy"`} alt="Фото объявления">`)}</div>`
-  }<h3 class="price">${money(price)}</h3>
+  }<h3 class="price">${priceOf(listing)}</h3>
   ${place && html`<p class="place" dir="auto">${place}</p><a class="text-button" data-icon="map" href="${map}" target="_blank" rel="noopener noreferrer">Район на Яндекс Картах</a>`}
   <p class="description" dir="auto">${body}</p>
   <p class="hint">${author} · ${date(created)} · ${sellerTypes[type] ?? "Тип продавца не указан"}${item_condition === "used" && " · Б/у"}</p>
@@ -33,7 +33,8 @@ export function aboutListing(listing: Listing, { isOwner, isMarket }: DetailView
   ${!isMarket && isRental(listing) && listingStatus(listing) === "active" && html`<button class="secondary" type="button" data-icon="calendar" data-rental="${id}">Календарь и бронирование</button>`}
   <div class="listing-actions"></div>
   <h3>${isOwner ? "Отклики" : "Мой отклик"}</h3><div class="listing-replies"></div>
-  <h3>Комментарии</h3><div class="listing-comments"></div>`;
+  <h3>Комментарии</h3><div class="listing-comments"></div>
+  <div class="listing-end"></div>`;
 }
 
 interface ReplyState {
@@ -63,7 +64,7 @@ function replyEntry({ id, author, name, price, body, status }: ListingReply, tit
   const actions = (id && state?.[isOwner ? "owner" : "author"]) || [];
   return html`<article class="reply"><b dir="auto">${name} · ${money(price)}</b><p dir="auto">${body}</p><small class="state" data-state="${status}">${state?.label}</small>${
     (isOwner || actions.length > 0) &&
-    html`<div class="card-actions">${actions.map(([action, text]) => html`<button class="secondary" type="button" data-reply="${id}" data-reply-action="${action}">${text}</button>`)}${isOwner && html`<button class="icon-only" type="button" data-icon="chats" title="Переписка" data-peer="${author}" data-about="${title}">Переписка</button>`}</div>`
+    html`<div class="card-actions">${actions.map(([action, text]) => html`<button class="${action === "withdraw" ? "text-button danger" : "secondary"}" type="button" data-reply="${id}" data-reply-action="${action}">${text}</button>`)}${isOwner && html`<button class="icon-only" type="button" data-icon="chats" title="Переписка" data-peer="${author}" data-about="${title}">Переписка</button>`}</div>`
   }</article>`;
 }
 
@@ -97,10 +98,6 @@ export function drawAnswers(
       key: "like",
       content: html`<button class="text-button" type="button" data-icon="${liked ? "heart-on" : "heart"}" aria-pressed="${String(liked)}" aria-label="В избранном · ${likes}" data-listing-like><span class="glyph">${liked ? "♥" : "♡"} </span>${likes}</button>`,
     },
-    isOwner && {
-      key: "close",
-      content: html`<button class="text-button danger" type="button" data-listing-close>Снять с публикации</button>`,
-    },
     canAnswer &&
       !isMarket && {
         key: "chat",
@@ -116,5 +113,12 @@ export function drawAnswers(
     ...comments.map((comment, index) => ({ key: String(index), content: commentEntry(comment) })),
     comments.length === 0 && { key: "none", content: html`<p>Пока нет комментариев</p>` },
     !closed && { key: "form", content: commentForm },
+  ]);
+  // there is no way back, so it stands where nobody presses by mistake
+  drawPlace(".listing-end", [
+    isOwner && {
+      key: "close",
+      content: html`<button class="text-button danger" type="button" data-listing-close>Снять с публикации</button>`,
+    },
   ]);
 }

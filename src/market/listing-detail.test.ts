@@ -169,6 +169,14 @@ test.each<[string, Partial<Listing>, Partial<ListingActivity>, Record<string, bo
   expect(Object.fromEntries(Object.keys(expected).map((selector) => [selector, has(selector)]))).toEqual(expected);
 });
 
+test("what can't be undone is the last thing, and a flat's price says for how long", async () => {
+  rows = [listing("a", { owner: "anna", rental_period: "monthly" }), listing("b", { rental_period: "daily" })];
+  await open();
+  expect(textOf(".price")).toMatch(/ \/ месяц$/);
+  expect(textOf(".related b")).toMatch(/ \/ ночь$/);
+  expect([...dialog.querySelectorAll("button")].at(-1)?.matches(".danger[data-listing-close]")).toBe(true);
+});
+
 test("elsewhere the detail is plain, and a listing that no screen shows is asked for", async () => {
   state.route = "chats";
   rows = [];

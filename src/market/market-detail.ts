@@ -3,14 +3,13 @@ import type { App } from "../app/app";
 import type { Panel } from "../forms/panel";
 import { date } from "../kit/formats";
 import { elementOf, elementsOf, html, type Markup } from "../kit/html";
-import { money } from "../kit/money";
 import { onDemand } from "../kit/on-demand";
 import { isAbort } from "../kit/records";
 import { isRental, type Listing } from "../model/listing";
 import { listingStatus } from "../worker/listing-rows";
 import { type DetailPart, drawParts } from "./detail-parts";
 import type { ListingActivity } from "./listing-activity";
-import { photoAddress } from "./listing-card";
+import { photoAddress, priceOf } from "./listing-card";
 import { propertyRoles } from "./market-property";
 import { bindPresses } from "./panel-presses";
 import { mountPhotoGallery } from "./photo-gallery";
@@ -25,12 +24,13 @@ export function listingLink(id: string, origin = location.origin): string {
   return address.href;
 }
 
-async function shareListing({ id, title, price }: Listing, notice: (text: string) => void): Promise<void> {
+async function shareListing(listing: Listing, notice: (text: string) => void): Promise<void> {
+  const { id, title } = listing;
   const url = listingLink(id);
   // some browsers have neither of the two, and none has them on a page without HTTPS
   const { clipboard }: Partial<Navigator> = navigator;
   try {
-    if ("share" in navigator) await navigator.share({ title, text: `${title} — ${money(price)}`, url });
+    if ("share" in navigator) await navigator.share({ title, text: `${title} — ${priceOf(listing)}`, url });
     else if (clipboard) {
       await clipboard.writeText(url);
       notice("Ссылка на объявление скопирована");
@@ -98,12 +98,19 @@ const relatedTo = ({ id, category }: Listing, items: readonly Listing[]): readon
     .filter((item) => item.id !== id && item.category === category && listingStatus(item) === "active")
     .slice(0, mostRelated);
 
-const relatedEntry = ({ id, title, price, city, photos: [photo] }: Listing): Markup =>
-  html`<button type="button" data-listing="${id}">${
+const relatedEntry = (listing: Listing): Markup => {
+  const {
+    id,
+    title,
+    city,
+    photos: [photo],
+  } = listing;
+  return html`<button type="button" data-listing="${id}">${
     photo
       ? html`<img src="${photoAddress(photo)}" loading="lazy" alt="">`
       : html`<span class="no-photo" data-icon="photo" aria-hidden="true"><span class="glyph">▧</span></span>`
-  }<span dir="auto">${title}</span><b>${money(price)}</b><small>${city}</small></button>`;
+  }<span dir="auto">${title}</span><b>${priceOf(listing)}</b><small>${city}</small></button>`;
+};
 
 function detailEnd(listing: Listing, items: readonly Listing[]): Markup {
   const related = relatedTo(listing, items);
@@ -142,7 +149,7 @@ export function decorateMarketDetail({ app, panel, listing, items, reopen }: Mar
     html`<section class="seller"><div class="person-line"><span class="avatar" data-peer-avatar="${owner}">${[...author.trim()][0] ?? "?"}</span><b dir="auto">${author}</b><small>${sellerRole(listing, isOwner)}</small></div><div class="${isOwner ? "owner-tools" : "action-bar"}"></div></section>`,
   );
   root.prepend(seller);
-  root.append(...elementsOf(detailEnd(listing, items)));
+  root.querySelector(".listing-end")?.before(...elementsOf(detailEnd(listing, items)));
 
   bindPresses(panel, notice, {
     listingShare: () => shareListing(listing, notice),

@@ -66,7 +66,7 @@ export function mountListingReviews({ panel, listing, app: { api, notice }, refr
   const section = elementOf(html`<section class="reviews"><h3>Отзывы и оценки</h3><div></div></section>`);
   const list = section.lastElementChild as HTMLElement;
   let bound: HTMLFormElement | null = null;
-  root.append(section);
+  root.querySelector(".listing-end")?.before(section);
 
   return (activity: ListingActivity): void => {
     const parts = partsOf(activity, me, listing.owner === me);
