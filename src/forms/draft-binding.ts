@@ -57,6 +57,8 @@ export interface DraftBindingOptions<Value extends object, Draft extends ListedD
   describe: (draft: Draft) => Pick<ShownVersion, "name" | "text">;
 }
 
+const changedElsewhere = () => new Error("Черновик изменён в другом окне. Закройте форму и откройте заново.");
+
 /** The forms whose last letters aren't on the device yet: how each of them tries again. */
 const unsaved = new Set<() => Promise<void>>();
 function saveAll(): void {
@@ -175,7 +177,7 @@ export function bindDraft<Value extends object, Draft extends ListedDraft>({
       await writeTyped();
       await inTurn(async (at) => {
         const draft = (await drafts.read()).find((one) => one.revision === revision);
-        if (!draft) throw new Error("Черновик изменён в другом окне. Закройте форму и откройте заново.");
+        if (!draft) throw changedElsewhere();
         await takeOver(draft, at);
         await findOthers();
       });
@@ -184,10 +186,22 @@ export function bindDraft<Value extends object, Draft extends ListedDraft>({
     }
   }
 
+  const remove = (revision: string): Promise<void> =>
+    inTurn(async (at) => {
+      const isRemoved = await drafts.clear(revision, at);
+      await findOthers();
+      if (!isRemoved) throw changedElsewhere();
+    });
+
   const openList = (found: readonly Draft[]): void =>
     openVersions(
       title,
-      found.map((draft) => ({ ...describe(draft), revision: draft.revision, label: "Восстановить" })),
+      found.map((draft) => ({
+        ...describe(draft),
+        revision: draft.revision,
+        label: "Восстановить",
+        remove: () => remove(draft.revision),
+      })),
       choose,
     );
 

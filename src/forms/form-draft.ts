@@ -226,6 +226,10 @@ export async function openFormDraft<Value extends object>({
       conflict = undefined;
     });
 
+  /** Throws away a version that stands beside the current one. */
+  const remove = (revision: string): Promise<unknown> =>
+    change(() => drafts.sent(owner, scope, target, revision, epoch));
+
   return {
     /** The kept content; null when there is none. */
     get value(): Value | null {
@@ -243,6 +247,7 @@ export async function openFormDraft<Value extends object>({
 
     versions,
     restore,
+    remove,
 
     takeOver,
     forget,

@@ -52,7 +52,7 @@ export async function keepFields<Values extends object>(
   // what was typed before the form closed is kept, also when the device opens only after that
   draft = await followSaving(form, openFormDraft<Values>({ ...options, isCurrent: () => edits > 0 || isCurrent() }));
   const kept = draft;
-  const { value, hasVersions, versions, flush, forget } = kept;
+  const { value, hasVersions, versions, remove, flush, forget } = kept;
   // a text that was typed while the draft was being read is the newer one
   const isTouched = edits > 0 || JSON.stringify(valuesOf(form)) !== drawn;
   if (isTouched) void save(edits > 0 && value ? "displace" : "save");
@@ -73,7 +73,7 @@ export async function keepFields<Values extends object>(
     }
   }
 
-  if (offer) showOffer = offerVersions({ versions, restore }, offer);
+  if (offer) showOffer = offerVersions({ versions, restore, remove }, offer);
   if (hasVersions) showOffer?.();
 
   return {
@@ -82,6 +82,7 @@ export async function keepFields<Values extends object>(
     hasVersions,
     versions,
     restore,
+    remove,
     /** For a change of the form that fires no event. */
     save: (): Promise<void> => save(),
     flush,

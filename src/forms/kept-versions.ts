@@ -19,6 +19,8 @@ export interface OfferedVersions<Value> {
   versions: () => Promise<readonly FormVersion<Value>[]>;
   /** Puts a version into the form. `expected`: the current one, as somebody has seen it when he chose. */
   restore: (revision: string, expected?: string) => Promise<void>;
+  /** Throws away a version that isn't the current one. */
+  remove: (revision: string) => Promise<unknown>;
 }
 
 /** Puts the button below the fields of a form, or above a line in which one writes. */
@@ -29,7 +31,7 @@ export const placeIn =
 
 /** Gives a function that shows the way to the versions, to be called once there are any. */
 export function offerVersions<Value>(
-  { versions, restore }: OfferedVersions<Value>,
+  { versions, restore, remove }: OfferedVersions<Value>,
   { place, nameOf, label = "Сохранённые версии", title = label, tell }: VersionsOffer<Value>,
 ): () => void {
   const button = elementOf(html`<button class="text-button" type="button">${label}</button>`);
@@ -40,7 +42,12 @@ export function offerVersions<Value>(
     // none is current after the newest text was sent
     const current = found.find(({ isCurrent }) => isCurrent);
     const shown = found
-      .map(({ revision, value }) => ({ revision, text: nameOf(value), label: "Восстановить" }))
+      .map(({ revision, value, isCurrent }) => ({
+        revision,
+        text: nameOf(value),
+        label: "Восстановить",
+        remove: isCurrent ? undefined : () => remove(revision),
+      }))
       .filter(({ text }) => text !== "");
     openVersions(title, shown, async (revision) => {
       await restore(revision, current?.revision);

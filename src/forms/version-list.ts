@@ -1,4 +1,4 @@
-import { openDialog } from "../kit/dialogs";
+import { ask, openDialog } from "../kit/dialogs";
 import { elementOf, html } from "../kit/html";
 import { messageOf } from "../kit/records";
 
@@ -10,6 +10,8 @@ export interface ShownVersion {
   /** The label of the button that restores the version. */
   label?: string;
   isLocked?: boolean;
+  /** Throws the version away, with all that belongs to it. */
+  remove?: () => Promise<unknown>;
 }
 
 export interface VersionListOptions {
@@ -21,9 +23,9 @@ export interface VersionListOptions {
   tell: (text: string) => void;
 }
 
-const card = ({ revision, name, text, label = "Восстановить эту версию", isLocked }: ShownVersion) =>
+const card = ({ revision, name, text, label = "Восстановить эту версию", isLocked, remove }: ShownVersion) =>
   html`<li class="item">${(name || text) && html`<div>${name && html`<b dir="auto">${name}</b>`}${text && html`<small dir="auto">${text}</small>`}</div>`}
-    <button class="text-button" type="button" dir="auto" value="${revision}"${isLocked && html` disabled`}>${label}</button></li>`;
+    <button class="text-button" type="button" dir="auto" value="${revision}"${isLocked && html` disabled`}>${label}</button>${remove && html`<button class="text-button danger" type="button" value="${revision}" data-remove>Удалить</button>`}</li>`;
 
 /**
  * The texts that several windows have left of one draft: each can take the place of the one that is being written, which
@@ -34,11 +36,29 @@ export function versionList({ versions, hint, restore, tell }: VersionListOption
     html`<fieldset class="versions">${hint && html`<p class="hint">${hint}</p>`}<ul class="items">${versions.map(card)}</ul></fieldset>`,
   ) as HTMLFieldSetElement;
   let isBusy = false;
+
+  async function remove(button: HTMLButtonElement): Promise<void> {
+    const { name, text = "", remove } = versions.find(({ revision }) => revision === button.value) ?? {};
+    const isSure = await ask({
+      title: "Удалить черновик?",
+      text: `${name || text.slice(0, 80) || "Без названия"}. Вернуть его будет нельзя.`,
+      yes: "Удалить",
+      isHarmful: true,
+    });
+    if (!isSure) return;
+    await remove?.();
+    const row = button.closest("li");
+    const next = row?.nextElementSibling ?? row?.previousElementSibling;
+    row?.remove();
+    next?.querySelector("button")?.focus();
+  }
+
   list.onclick = async ({ target }) => {
     const button = target instanceof Element ? target.closest("button") : null;
     if (!button || isBusy) return;
     isBusy = true;
-    await restore(button.value).catch((error: unknown) => tell(messageOf(error)));
+    const work = "remove" in button.dataset ? remove(button) : restore(button.value);
+    await work.catch((error: unknown) => tell(messageOf(error)));
     isBusy = false;
   };
   return list;

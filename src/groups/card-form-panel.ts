@@ -51,7 +51,11 @@ export async function openCardForm<Draft extends object>(app: App, form: CardFor
     const status = elementOf(html`<p class="hint" role="status">${initial && form.texts.restored}</p>`);
     const choice = versionList({
       hint: form.texts.versions,
-      versions: versions.map(({ revision, value }) => ({ revision, label: `Восстановить: ${form.nameOf(value)}` })),
+      versions: versions.map(({ revision, value, isCurrent }) => ({
+        revision,
+        label: `Восстановить: ${form.nameOf(value)}`,
+        remove: isCurrent ? undefined : () => draft.remove(revision),
+      })),
       async restore(revision) {
         await draft.restore(revision);
         await drawForm(draft);

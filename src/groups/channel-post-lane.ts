@@ -162,7 +162,7 @@ function followTyping(view: PostView, form: HTMLFormElement, field: HTMLTextArea
     saving = Promise.resolve();
   }
   const showVersions = offerVersions<string>(
-    { versions: draft.versions, restore },
+    { versions: draft.versions, restore, remove: draft.sent },
     { place: placeIn(form), nameOf: (text) => text.slice(0, 240), tell: view.say },
   );
   if (draft.initial?.conflicts.length) showVersions();

@@ -83,9 +83,10 @@ export async function mountChannelPublicationForm(
   async function showVersions(): Promise<void> {
     const versions = await draft.versions();
     const list = versionList({
-      versions: versions.map(({ revision, value: { body, attachment } }) => ({
+      versions: versions.map(({ revision, value: { body, attachment }, isCurrent }) => ({
         revision,
         text: body.trim().slice(0, 240) || attachment?.name || "Без текста",
+        remove: isCurrent ? undefined : () => draft.remove(revision),
       })),
       async restore(revision) {
         await draft.restore(revision);

@@ -58,7 +58,7 @@ export async function openDemoGroupCompose(options: ComposeOptions) {
   const start = (): ComposedMessage => ({ id: uuid(), body: "", pending: false });
   let fresh = start();
   const current = () => draft.value ?? fresh;
-  const { hasVersions, versions, restore, flush } = draft;
+  const { hasVersions, versions, restore, remove, flush } = draft;
 
   function changed(body: string): ComposedMessage {
     if (body.length > longestMessage) throw new Error("Слишком длинное сообщение");
@@ -69,6 +69,7 @@ export async function openDemoGroupCompose(options: ComposeOptions) {
     hasVersions,
     versions,
     restore,
+    remove,
     flush,
 
     get value(): ComposedMessage {

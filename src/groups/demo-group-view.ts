@@ -123,10 +123,11 @@ export async function mountDemoGroup({ root, owner, api, isCurrent, back, store,
     const form = root.querySelector("form") as HTMLFormElement;
     const choice = versionList({
       hint: versionsHint,
-      versions: versions.map(({ revision, value: { body, pending } }, index) => ({
+      versions: versions.map(({ revision, value: { body, pending }, isCurrent }, index) => ({
         revision,
         label: `Версия ${index + 1}: ${body.slice(0, 80)}`,
         isLocked: writing.value.pending || pending,
+        remove: isCurrent ? undefined : () => writing.remove(revision),
       })),
       restore: (revision) => act(() => writing.restore(revision)),
       tell: (text) => status().replaceChildren(text),

@@ -8,7 +8,7 @@ const mostPreview = 240;
 /** Lists the versions of the draft from other windows, above the submit button. Restoring one deletes none. */
 export function bindGroupDraftVersions(
   form: HTMLFormElement,
-  draft: Pick<GroupCreateDraft, "versions" | "restore">,
+  draft: Pick<GroupCreateDraft, "versions" | "restore" | "remove">,
   isCurrent: () => boolean,
 ): void {
   const section = elementOf(html`<section class="versions" aria-label="Сохранённые версии группы">
@@ -35,6 +35,7 @@ export function bindGroupDraftVersions(
         revision,
         name: title || "Без названия",
         text: (description || topic || "").slice(0, mostPreview),
+        remove: () => draft.remove(revision),
       })),
       restore: (revision) =>
         run(async () => {

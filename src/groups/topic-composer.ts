@@ -20,7 +20,11 @@ async function otherVersions(
   if (others.length === 0) return [];
   const list = versionList({
     hint: versionsHint,
-    versions: others.map(({ value, revision }) => ({ revision, text: value.body.slice(0, 80) })),
+    versions: others.map(({ value, revision }) => ({
+      revision,
+      text: value.body.slice(0, 80),
+      remove: () => draft.remove(revision),
+    })),
     restore: (revision) => page.send(() => draft.restore(revision), place),
     tell: page.tell,
   });

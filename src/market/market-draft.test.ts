@@ -134,6 +134,33 @@ test("whoever writes something else finds the older draft again, and then the ne
   expect((await openForm("four")).offer.hidden).toBe(true);
 });
 
+test("an abandoned listing is thrown away from the list, with its photos and after a question", async () => {
+  for (const title of ["Стул", "Стол"]) {
+    const form = await openForm(title);
+    form.photos.restore([photo(title)]);
+    await form.type({ title });
+  }
+  const last = await openForm("three");
+  last.offer.click();
+  const names = () => [...document.querySelectorAll(".versions b")].map((name) => name.textContent);
+  await vi.waitFor(() => expect(names()).toEqual(["Стол", "Стул"]));
+  const press = async (answer: string) => {
+    document.querySelector<HTMLElement>(".versions li:last-child [data-remove]")?.click();
+    const question = await vi.waitFor(() => document.querySelector(".question") as HTMLElement);
+    expect(question.textContent).toContain("Стул");
+    question.querySelector<HTMLElement>(answer)?.click();
+    await vi.waitFor(() => expect(document.querySelector(".question")).toBeNull());
+  };
+  await press(".secondary");
+  expect(names()).toEqual(["Стол", "Стул"]);
+  await press(".primary");
+  await vi.waitFor(() => expect(names()).toEqual(["Стол"]));
+  expect(await recordsOfPhotos()).toHaveLength(1);
+  document.querySelector<HTMLElement>("dialog [data-close]")?.click();
+  await last.restore();
+  expect(last.field("title").value).toBe("Стол");
+});
+
 test("two windows go on with one draft, and neither loses what was written there", async () => {
   await (await openForm("one")).type({ title: "Стул" });
   const [here, there] = [await openForm("two"), await openForm("three")];
