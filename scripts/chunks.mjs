@@ -64,6 +64,8 @@ export function planChunks(pages, modules) {
       { name: "shared", test: (id) => isOfFirstStart(id) && neededEarly.has(id), priority: 3 },
       { name: "shared-pages", test: (id) => isOfFirstStart(id) && neededElsewhere.has(id), priority: 2 },
       { name: "shared-app", test: isOfFirstStart, priority: 1 },
+      // the app needs it without the pages around it
+      { name: "shared-focus", test: /\/keep-focus/, priority: 1 },
       // the first pages of a new user don't load whole sections
       {
         name: "shared-entry",

@@ -1,4 +1,5 @@
 import type { IsCurrent } from "../chats/thread-dialog";
+import { createCopyText } from "../forms/copy-text";
 import { watchCutText } from "../forms/cut-text-notice";
 import { announcesEvent, eventLeavesCalendars } from "../groups/chat-event-rule";
 import { html, type Markup } from "../kit/html";
@@ -31,7 +32,8 @@ const unconfirmedCopies = new Map<string, string>();
 export function messageMenuActions(
   menu: MessageMenuContext,
 ): Record<MessageMenuAction, (isCurrent: IsCurrent) => void | Promise<void>> {
-  const { app, dialog, formRun, copyText, conversation, blockPerson, message, show, bind, act, mark } = menu;
+  const { app, dialog, formRun, conversation, blockPerson, message, show, bind, act, mark } = menu;
+  const { copyText = createCopyText(app) } = menu;
 
   /** Stays the same while this menu is open, so that each topic gets one copy however often the user presses. */
   const copyId = unconfirmedCopies.get(message.id) ?? uuid();

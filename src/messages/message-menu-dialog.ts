@@ -27,7 +27,7 @@ export interface MessageMenuOptions {
   app: App;
   dialog: HTMLDialogElement;
   formRun: FormRun;
-  copyText: (text: string) => Promise<void>;
+  copyText?: (text: string) => Promise<void>;
   conversation: MenuConversation;
   blockPerson: (peer: string) => void;
 }

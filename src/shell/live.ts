@@ -4,9 +4,7 @@ import type { App, State } from "../app/app";
 import { bindButtonActions } from "../app/button-actions";
 import type { LastCalls } from "../calls/last-calls";
 import type { MissedCalls } from "../calls/missed-calls";
-import { createCopyText } from "../forms/copy-text";
 import { createFormRun } from "../forms/form-run";
-import { followChangedPreviews } from "../inbox/changed-previews";
 import { createChatList } from "../inbox/chat-list";
 import { dismiss } from "../kit/dialogs";
 import { hasEditedForm, mayClose, watchEditedForms } from "../kit/edited-forms";
@@ -204,7 +202,6 @@ const messageMenu = createMessageMenu({
   app,
   dialog,
   formRun,
-  copyText: createCopyText(app),
   conversation,
   blockPerson: (peer) => app.press({ block: peer }),
 });
@@ -295,7 +292,6 @@ bindFileDownloads(notice);
 window.addEventListener("quilba-account-context-changed", () => {
   $("#profileButton").textContent = state.me?.profile?.name || "Заполнить профиль";
 });
-followChangedPreviews(app, (chat) => conversation.openAddress()?.target === chat);
 const leavePage = () => conversation.flushThreadPosition();
 document.addEventListener("visibilitychange", departure.check);
 document.addEventListener("visibilitychange", () => (document.hidden ? leavePage() : receipts.flush()));
@@ -327,15 +323,8 @@ window.__quilbaBootReady
   .then(openEarly)
   .then(async () => {
     document.documentElement.dataset.quilbaSettled = "";
-    const [{ followTimeZone }, { openByEar }] = await Promise.all([
-      import("../chats/time-zone-change"),
-      import("./by-ear"),
-    ]);
-    followTimeZone(main, () => {
-      conversation.redraw();
-      chatList.renderChatList();
-    });
-    openByEar(conversation.openAddress);
+    const { openAfterStart } = await import("./after-start");
+    openAfterStart(app, conversation, chatList.renderChatList);
   })
   .catch(unheard);
 // shows people under the names that they have in the phone's contacts

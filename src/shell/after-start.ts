@@ -1,0 +1,31 @@
+import type { App } from "../app/app";
+import { isMuted } from "../chats/chat-row";
+import { displayChatName } from "../chats/display-name";
+import { followTimeZone } from "../chats/time-zone-change";
+import { followChangedPreviews } from "../inbox/changed-previews";
+import { keepFocus } from "../kit/keep-focus";
+import { say } from "../kit/say";
+import type { InboxRow } from "../model/chat-records";
+import type { Conversation } from "../thread/conversation";
+
+/** Names the conversations with new messages to somebody who doesn't see the chat list. */
+function sayNewMessages(isOpen: (chat: string) => boolean): void {
+  window.addEventListener("quilba-inbox-changed", ({ detail: { before, after } }) => {
+    const known = new Map(before.map((row) => [row.id, row.unread]));
+    const isNews = (row: InboxRow) => row.unread > (known.get(row.id) ?? 0) && !isOpen(row.id) && !isMuted(row);
+    const names = after.filter(isNews).map(displayChatName);
+    if (names.length > 0) say(`Новое сообщение: ${names.join(", ")}`);
+  });
+}
+
+/** Everything that the whole app needs, but not before its first screen. */
+export function openAfterStart(app: App, conversation: Conversation, renderChatList: () => void): void {
+  const isOpen = (chat: string) => conversation.openAddress()?.target === chat;
+  keepFocus();
+  sayNewMessages(isOpen);
+  followChangedPreviews(app, isOpen);
+  followTimeZone(app.main, () => {
+    conversation.redraw();
+    renderChatList();
+  });
+}
