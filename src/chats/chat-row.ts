@@ -91,10 +91,10 @@ export function renderInboxRow(view: ChatRowView): Markup {
   const { id, name, draft, preview, unread, isMuted } = view;
   const kind = `chat-row${view.isSelected ? " selected" : ""}${unread > 0 ? " chat-unread" : ""}`;
   const label = `${name}${unread > 0 ? `, непрочитанных: ${unread}` : ""}${isMuted ? ", звук отключён" : ""}`;
-  return html`<button class="${kind}" type="button" data-chat="${id}" aria-label="${label}">${chatAvatar(view)}<strong dir="auto">${name}</strong><small dir="auto">${
+  return html`<button class="${kind}" type="button" data-chat="${id}" aria-label="${label}" aria-describedby="last-${id} time-${id} pin-${id}">${chatAvatar(view)}<strong dir="auto">${name}</strong><small id="last-${id}" dir="auto">${
     draft ? html`<em>Черновик:</em> ${draft}` : preview
-  }</small><span class="row-meta">${inboxWhen(view.updated, view.isThisWeek)}${
-    view.isPinned && mark("⚑", "Закреплено")
+  }</small><span class="row-meta">${inboxWhen(`time-${id}`, view.updated, view.isThisWeek)}${
+    view.isPinned && html`<span id="pin-${id}" role="img" aria-label="Закреплено">⚑</span>`
   }${view.isFavorite && mark("☆", "Избранное")}${isMuted && mark("🔕", "Звук отключён")}${
     unread > 0 &&
     html`<span class="unread" aria-label="Непрочитанных сообщений: ${unread}">${unread > 9999 ? "9999+" : unread}</span>`

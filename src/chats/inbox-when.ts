@@ -9,8 +9,8 @@ export function startOfWeek(now: number): number {
   return new Date(day.getFullYear(), day.getMonth(), day.getDate() - ((day.getDay() + 6) % 7)).getTime();
 }
 
-export function inboxWhen(time: number, isThisWeek: boolean): Markup | null {
+export function inboxWhen(id: string, time: number, isThisWeek: boolean): Markup | null {
   if (!(time > 0) || !Number.isFinite(time)) return null;
   const day = isThisWeek ? weekday(time) : shortDate(time);
-  return html`<time datetime="${new Date(time).toISOString()}" title="${fullDate(time)}"><span>${day}</span><span>${clock(time)}</span></time>`;
+  return html`<time id="${id}" datetime="${new Date(time).toISOString()}" title="${fullDate(time)}"><span>${day}</span><span>${clock(time)}</span></time>`;
 }

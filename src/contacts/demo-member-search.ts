@@ -29,7 +29,7 @@ const shortest = 2;
 function row({ id, name, nickname, phone }: PublicPerson): Markup {
   const shown = textOf(name) || textOf(nickname) || "Участник QUILBA";
   const line = [textOf(nickname) && `@${textOf(nickname)}`, textOf(phone)].filter(Boolean).join(" · ");
-  return html`<div class="contact" role="listitem" data-member="${id}"><span class="avatar" data-peer-avatar="${id}" aria-hidden="true">${initials(shown)}</span><div><b dir="auto">${shown}</b><small>${line}</small></div><button class="icon-only" data-icon="person" type="button" data-do="profile" title="Профиль">Профиль</button><button class="icon-only" data-icon="chats" type="button" data-do="write" title="Написать">Написать</button></div>`;
+  return html`<div class="contact" role="listitem" data-member="${id}"><span class="avatar" data-peer-avatar="${id}" aria-hidden="true">${initials(shown)}</span><div><b id="member-${id}" dir="auto">${shown}</b><small>${line}</small></div><button class="icon-only" data-icon="person" type="button" data-do="profile" aria-describedby="member-${id}" title="Профиль">Профиль</button><button class="icon-only" data-icon="chats" type="button" data-do="write" aria-describedby="member-${id}" title="Написать">Написать</button></div>`;
 }
 
 export function mountMemberSearch(options: MemberSearchOptions): void {

@@ -27,7 +27,7 @@ function personCard(person: PublicPerson, isMe: boolean): Markup {
   const place = [textOf(person.city), textOf(person.district), way].filter(Boolean).join(" · ");
   return html`<article class="card person" data-person="${id}">
     <span class="avatar" data-peer-avatar="${id}">${initials(name)}</span>
-    <div><h3 dir="auto">${name}</h3>
+    <div><h3 id="name-${id}" dir="auto">${name}</h3>
       <p>${[nickname && `@${nickname}`, textOf(person.phone)].filter(Boolean).join(" · ")}</p>
       ${tag && html`<p class="tag">${tag}</p>`}
       ${textOf(person.bio) && html`<p class="about" dir="auto">${textOf(person.bio)}</p>`}
@@ -37,10 +37,10 @@ function personCard(person: PublicPerson, isMe: boolean): Markup {
     <div class="card-actions">${
       isMe
         ? html`<button class="secondary" type="button" data-edit-profile>Мой профиль</button>`
-        : html`<button class="secondary" type="button" data-peer="${id}">Написать</button>
-          <button class="icon-only" type="button" data-icon="person" data-public-profile="${id}" title="Профиль">Профиль</button>
-          <button class="icon-only" type="button" data-icon="contact" data-contact="${id}" title="Добавить в мои контакты">Добавить в мои контакты</button>
-          <button class="icon-only" type="button" data-icon="block" data-block="${id}" title="Заблокировать">Заблокировать</button>`
+        : html`<button class="secondary" type="button" data-peer="${id}" aria-describedby="name-${id}">Написать</button>
+          <button class="icon-only" type="button" data-icon="person" data-public-profile="${id}" aria-describedby="name-${id}" title="Профиль">Профиль</button>
+          <button class="icon-only" type="button" data-icon="contact" data-contact="${id}" aria-describedby="name-${id}" title="Добавить в мои контакты">Добавить в мои контакты</button>
+          <button class="icon-only" type="button" data-icon="block" data-block="${id}" aria-describedby="name-${id}" title="Заблокировать">Заблокировать</button>`
     }</div></article>`;
 }
 

@@ -26,5 +26,5 @@ export const listingCard = (listing: Listing): Markup => {
   const heart = liked
     ? html`data-icon="heart-on" aria-pressed="true" aria-label="Убрать из избранного">♥`
     : html`data-icon="heart" aria-pressed="false" aria-label="В избранное">♡`;
-  return html`<article class="listing" data-offer="${id}"><button class="listing-cover" type="button" tabindex="-1" data-listing="${id}">${coverOf(listing)}</button><button class="listing-title" type="button" dir="auto" data-listing="${id}"><span>${title}</span></button><button class="icon-only" type="button" data-market-like="${id}" ${heart}</button><b class="price">${priceOf(listing)}</b><small>${placeOf(listing) || "Место не указано"}</small><small>${date(created)}</small></article>`;
+  return html`<article class="listing" data-offer="${id}"><button class="listing-cover" type="button" tabindex="-1" data-listing="${id}">${coverOf(listing)}</button><button class="listing-title" type="button" dir="auto" data-listing="${id}"><span id="title-${id}">${title}</span></button><button class="icon-only" type="button" data-market-like="${id}" aria-describedby="title-${id}" ${heart}</button><b class="price">${priceOf(listing)}</b><small>${placeOf(listing) || "Место не указано"}</small><small>${date(created)}</small></article>`;
 };

@@ -20,8 +20,9 @@ export interface ArticleContext {
   queuedMedia: (row: ThreadRow) => Markup | null;
 }
 
+/** Many buttons of this name follow each other: each is described by the words of its message. */
 const menuButton = (id: string): Markup =>
-  html`<button type="button" data-message-menu="${id}" aria-label="Действия с сообщением">⌄</button>`;
+  html`<button type="button" data-message-menu="${id}" aria-label="Действия с сообщением" aria-describedby="text-${id}">⌄</button>`;
 
 const mark = (glyph: string, name: string): Markup =>
   html`<span class="message-mark" role="img" aria-label="${name}">${glyph} </span>`;
@@ -64,7 +65,7 @@ export function messageArticle(
   return html`<article class="${kind}" data-message-id="${row.id}">${own}${speaker}${replyQuoteHtml(row)}${
     row.forwarded ? html`<span class="forward-label"><span class="glyph">↪ </span>Переслано</span>` : ""
   }${media}${
-    row.body || row.deleted ? html`<span class="message-text" dir="auto">${text}</span>` : ""
+    row.body || row.deleted ? html`<span id="text-${row.id}" class="message-text" dir="auto">${text}</span>` : ""
   }${reactionBarHtml(row)}${channelPostButtonsHtml(row)}<footer aria-live="off">${row.favorite ? mark("★", "Избранное") : ""}${row.pinned ? mark("⚑", "Закреплено") : ""}${
     row.edited ? "изменено · " : ""
   }${date(row.created)} ${messageReceiptHtml(row, owner)} ${row.queued ? queuedControls(row) : menuButton(row.id)}</footer></article>`;
