@@ -17,11 +17,15 @@ test("news has a sender, in its conversation and outside of it", async ({ anna, 
   const log = boris.getByRole("log");
   await write(anna, "Привет");
   await expect(heard(boris, "Новое сообщение: Анна")).toHaveCount(1);
+  // the words and the time of the last message
+  await expect(boris.getByRole("button", { name: /^Анна/ })).toHaveAccessibleDescription(/^Привет .+ \d\d:\d\d$/);
 
   await boris.getByRole("button", { name: /^Анна/ }).click();
   await expect(boris.getByRole("heading", { name: "Анна" })).toHaveCount(1);
   await write(boris, "Здравствуй");
   await expect(log.getByRole("article")).toHaveText([/^Анна: Привет/, /^Вы: Здравствуй/]);
+  const menu = log.getByRole("button", { name: "Действия с сообщением" });
+  await expect(menu.last()).toHaveAccessibleDescription("Здравствуй");
 });
 
 test("the very first message is said, and what a search has found", async ({ anna, boris, service }) => {
@@ -141,4 +145,16 @@ test("in forced colours the icons and the bubbles can still be seen", async ({ a
   for (const name of ["Настройки переписки", "Прикрепить файл", "Действия с сообщением"])
     expect(await countColours(anna.getByRole("button", { name })), name).toBeGreaterThan(1);
   await expect(anna.getByRole("article")).toHaveCSS("outline-style", "solid");
+});
+
+test("with a zoom of 400 % there is room for messages, and the search comes when it is wanted", async ({ anna }) => {
+  await write(anna, "Привет");
+  await anna.setViewportSize({ width: 320, height: 200 });
+  const heightOf = async (part: Locator) => (await part.boundingBox())?.height ?? 0;
+  await expect.poll(() => heightOf(anna.getByRole("log"))).toBeGreaterThan(80);
+  const search = anna.getByRole("textbox", { name: "Поиск в переписке" });
+  await search.focus();
+  await expect.poll(() => heightOf(anna.locator(".thread-tools"))).toBeGreaterThan(40);
+  await anna.getByRole("button", { name: "Назад к чатам" }).click();
+  await expect(anna.getByRole("button", { name: /^Борис/ })).toBeVisible();
 });
