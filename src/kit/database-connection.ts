@@ -1,4 +1,9 @@
 import { type DBSchema, type IDBPDatabase, type OpenDBCallbacks, openDB } from "idb";
+import { isOutOfRoom } from "./records";
+
+/** Each message and each form goes through the device, so this is why nothing leaves it. */
+const closed =
+  "Браузер не открывает хранилище на этом устройстве, поэтому ничего не отправляется. Разрешите сайту хранить данные, выйдите из частного режима или откройте QUILBA в другом браузере.";
 
 export interface ConnectionOptions<Schema extends DBSchema> {
   version: number;
@@ -25,16 +30,22 @@ export function keepConnection<Schema extends DBSchema>(
         forget();
         reject(error);
       };
-      openDB<Schema>(name, version, {
-        upgrade,
-        blocked: () => giveUp(new Error(blocked)),
-        // another window wants to upgrade the database and waits for this connection to close
-        blocking(_version, _newer, event) {
-          if (event.target instanceof IDBDatabase) event.target.close();
-          forget();
-        },
-        terminated: forget,
-      }).then((database) => (givenUp ? database.close() : resolve(database)), giveUp);
+      // a browser may refuse at once, with an exception
+      const open = async () =>
+        openDB<Schema>(name, version, {
+          upgrade,
+          blocked: () => giveUp(new Error(blocked)),
+          // another window wants to upgrade the database and waits for this connection to close
+          blocking(_version, _newer, event) {
+            if (event.target instanceof IDBDatabase) event.target.close();
+            forget();
+          },
+          terminated: forget,
+        });
+      open().then(
+        (database) => (givenUp ? database.close() : resolve(database)),
+        (error) => giveUp(isOutOfRoom(error) ? error : new Error(closed, { cause: error })),
+      );
     });
     return opening;
   }
