@@ -127,6 +127,26 @@ test("although the server takes no message for a while: it is asked less and les
   await network.close();
 });
 
+test("and is no draft meanwhile, also after a restart", async ({ context, service }) => {
+  const network = await openFaultyNetwork(service);
+  const { page, target, arrived } = await openChat(context, service, network);
+  const row = page.locator(`[data-chat="${target}"]`);
+  network.closed = "POST /api/thread";
+  await page.locator("#messageInput").fill("Привет, Борис");
+  // the server keeps the draft until the message is there
+  await expect.poll(() => network.calls).toContain("POST /api/chat-options");
+  await page.locator("#sendForm [type=submit]").click();
+  await expect(page.locator("[data-queue-cancel]")).toBeAttached();
+  await page.evaluate(() => window.quilbaBack?.());
+  await expect(page.locator("#messageInput")).toHaveCount(0);
+  await page.reload();
+  await expect(row).toBeVisible();
+  await expect(row).not.toContainText("Черновик");
+  network.heal();
+  await expect.poll(arrived, { timeout: 30_000 }).toEqual(["Привет, Борис"]);
+  await network.close();
+});
+
 test("although two windows wait for the network with it", async ({ context, service }) => {
   const { page, target, arrived } = await openChat(context, service);
   const other = await context.newPage();

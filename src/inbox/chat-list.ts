@@ -46,7 +46,7 @@ export function createChatList(options: ChatListOptions) {
   const { app, main, openChat, refreshMessages, hasScreen, getMissedCalls, withCalls, now = serverNow } = options;
   const { state } = app;
   const updateUnreadBadge = options.updateUnreadBadge ?? createUnreadBadge({ getOwner: app.getOwner, getMissedCalls });
-  const rows = createInboxRows(app);
+  const rows = createInboxRows(app, options);
   const invitations = createGroupInvitations(app, reloadRows);
   const showWaitingChats = createWaitingChats(options);
   const menu = createInboxMenu({ app, openChat, changeRow });

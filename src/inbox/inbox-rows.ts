@@ -2,7 +2,9 @@ import type { ApiCallOptions, App } from "../app/app";
 import { type DemoFavoriteChats, demoFavoriteChats } from "../chats/demo-favorite-chats";
 import { ownRow } from "../chats/own-row";
 import { announce } from "../kit/announce";
+import { orElse } from "../kit/faults";
 import { type InboxRow, isInboxRow } from "../model/chat-records";
+import type { QueuedMessage } from "../outbox/queued-message";
 
 const isChanged = (old: InboxRow, row: InboxRow): boolean =>
   old.updated !== row.updated || old.unread !== row.unread || old.preview !== row.preview;
@@ -21,8 +23,24 @@ export function findChangedRows(
   return { before: changed.flatMap(({ id }) => known.get(id) ?? []), after: changed };
 }
 
+/** The server keeps a draft until its message arrives. A text that waits on this device is none any more. */
+function withoutSentDrafts(rows: InboxRow[], waiting: readonly Pick<QueuedMessage, "target" | "body">[]): InboxRow[] {
+  const isSent = ({ id, draft = "" }: InboxRow) =>
+    waiting.some(({ target, body }) => target === id && body.trim() === draft.trim());
+  return rows.map((row) => (row.draft && isSent(row) ? { ...row, draft: "" } : row));
+}
+
+export interface InboxRowsOptions {
+  /** The messages that still wait for the server. */
+  readWaiting: (owner: string) => Promise<QueuedMessage[]>;
+  favorites?: DemoFavoriteChats;
+}
+
 /** The rows of the chat list in `state`, as the server last gave them to this account. */
-export function createInboxRows({ api, state, getOwner }: App, favorites: DemoFavoriteChats = demoFavoriteChats) {
+export function createInboxRows(
+  { api, state, getOwner }: App,
+  { readWaiting, favorites = demoFavoriteChats }: InboxRowsOptions,
+) {
   let loadedFor: string | null = null;
   let asked = 0;
   let shown = 0;
@@ -67,12 +85,16 @@ export function createInboxRows({ api, state, getOwner }: App, favorites: DemoFa
       if (!Array.isArray(reply)) throw new Error("Не удалось загрузить данные");
       shown = number;
       if (reply === latest && loadedFor === owner) return true;
-      latest = reply;
       const after = reply.filter(isInboxRow);
+      const waiting = after.some((row) => row.draft) ? await readWaiting(owner).catch(orElse([])) : [];
+      if (owner !== getOwner()) return false;
+      // a newer answer was faster
+      if (number < shown) return true;
+      latest = reply;
       // the list is drawn first
       if (loadedFor === owner) setTimeout(tellNews, 0, owner, answered, after);
       answered = after;
-      const rows = favorites.apply(owner, [...after]);
+      const rows = favorites.apply(owner, withoutSentDrafts(after, waiting));
       // the open conversation keeps its row, and what is being written in it is newer than the server's copy
       const open = loadedFor === owner ? ownRow(state.chats, state.chat) : undefined;
       const place = open ? rows.findIndex((row) => row.id === open.id) : -1;
