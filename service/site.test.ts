@@ -59,9 +59,11 @@ test("a page goes over the wire once", async () => {
 test.each([
   ["/login", true, 302],
   ["/login?from=website", true, 302],
+  ["/login?new=1&from=website", true, 302],
   ["/login?from=android", true, 302],
   ["/login", false, 200],
   ["/login?switch=1", true, 200],
+  ["/login?new=1", true, 200],
   ["/account", true, 200],
 ])("%s, signed in: %s, gives %i", async (path, isSignedIn, status) => {
   const browser = isSignedIn ? world.person("Анна") : world.browser();

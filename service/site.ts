@@ -58,7 +58,7 @@ const scriptsNeeded = `<!doctype html><html lang="ru"><meta charset="utf-8"><tit
  * Addresses by which newcomers reach the sign-in page. They lead signed-in users on to the app, while "?switch=1"
  * always shows the page.
  */
-const newcomerQueries = new Set(["", "?from=website", "?from=android"]);
+const newcomerQueries = new Set(["", "?from=website", "?new=1&from=website", "?from=android"]);
 
 export function siteRoutes(app: Hono<Env>, service: Service): void {
   const { settings } = service;

@@ -96,6 +96,10 @@ test("on a computer the site leads to the browser's question, and into the chats
 
   await page.getByRole("link", { name: "КВИЛБА" }).click();
   await page.getByRole("link", { name: "Начать общаться" }).click();
+  // a newcomer registers, and no list of accounts is spoken of where there is none
+  await expect(page.getByRole("heading", { name: "Регистрация в QUILBA" })).toBeVisible();
+  await expect(page.getByText("Сохранённый аккаунт выбирайте в списке.")).toBeHidden();
+  await page.getByLabel("Куда получить подтверждение").selectOption("Почта");
   await signUp(page, service);
   await expect(page.locator(".inbox")).toBeVisible();
   // who is signed in comes from the site right into the app
