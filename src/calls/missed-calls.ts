@@ -35,9 +35,6 @@ function bindMissedCallCallbacks({ root, getEvents, getOwner, call, onError }: M
   return () => root.removeEventListener("click", listener);
 }
 
-// exported here so that both load as one file
-export { createLastCalls } from "./last-calls";
-
 export interface MissedCallsOptions {
   app: App;
   /** The missed calls that are visible in the open conversation. */

@@ -30,6 +30,8 @@ let badges: number[];
 let waiting: QueuedMessage[];
 /** The copy of the list that the device answers with on a slow line. */
 let copy: InboxRow[] | null;
+/** The device's copy of the last calls. */
+let savedCalls: { items: { peer: string; created: number }[] } | null;
 let time: number;
 let replies: Record<string, (body: unknown) => unknown>;
 const openChat = vi.fn(async () => undefined);
@@ -57,7 +59,9 @@ function createList() {
       shown.push(count);
     },
   });
-  const calls = createLastCalls(app, () => list.renderChatList());
+  const { api, getOwner } = app;
+  const store = { loadSnapshot: async () => savedCalls && { value: savedCalls, saved: now, etag: null, epoch: 1 } };
+  const lastCalls = createLastCalls({ api, getOwner, onChange: () => list.renderChatList(), store });
   const list = createChatList({
     app,
     main,
@@ -66,10 +70,11 @@ function createList() {
     refreshMessages,
     hasScreen: () => false,
     readWaiting: async () => waiting,
-    withCalls: (rows) => calls.withCalls(rows),
+    lastCalls,
     updateUnreadBadge,
     now: () => time,
   });
+  lastCalls.follow();
   bindButtonActions(main, list.actions, (text) => expect.unreachable(text));
   return list;
 }
@@ -84,6 +89,7 @@ beforeEach(() => {
   badges = [];
   waiting = [];
   copy = null;
+  savedCalls = null;
   time = now;
   inbox = [row("one"), row("two")];
   replies = { inbox: () => structuredClone(inbox), "group-invite": () => [] };
@@ -127,6 +133,21 @@ test("a call with somebody puts his conversation up", async () => {
   window.dispatchEvent(new Event("quilba-call-over"));
   await expect.poll(names).toEqual(["called", "group", "one"]);
   expect(find(".chat-row time").textContent).toBe("чт14:40");
+});
+
+test("the first drawing already has the order that the calls give, and their answer moves nothing", async () => {
+  inbox = [row("one"), row("called", { updated: now - 9 * day })];
+  const calls = { items: [{ peer: "peer-called", created: now }] };
+  savedCalls = calls;
+  let answer: (calls: unknown) => void = () => undefined;
+  replies["calls/history"] = () => new Promise((resolve) => (answer = resolve));
+  await createList().chats();
+  expect(names()).toEqual(["called", "one"]);
+  const moves = new MutationObserver(() => undefined);
+  moves.observe(find("#inboxList"), { childList: true });
+  answer(structuredClone(calls));
+  await new Promise((done) => setTimeout(done, 50));
+  expect([names(), moves.takeRecords()]).toEqual([["called", "one"], []]);
 });
 
 test("a row tells what matters", async () => {

@@ -29,8 +29,12 @@ export interface ChatListOptions {
   hasScreen: (route: string) => boolean;
   readWaiting: WaitingChatsOptions["readWaiting"];
   getMissedCalls?: UnreadBadgeOptions["getMissedCalls"];
-  /** Gives the rows the time of the last call, where that was later. Its code is loaded after the chat list. */
-  withCalls?: (rows: InboxRow[]) => InboxRow[];
+  lastCalls: {
+    /** Reads what the device knows of them. */
+    prepare: () => Promise<void>;
+    /** Gives the rows the time of the last call, where that was later. */
+    withCalls: (rows: InboxRow[]) => InboxRow[];
+  };
   updateUnreadBadge?: (rows: readonly InboxRow[]) => Promise<void>;
   now?: () => number;
 }
@@ -43,7 +47,7 @@ const redrawMs = 30_000;
 
 /** The screen "chats": the list, which a poll keeps fresh, and beside it the open conversation. One for the page. */
 export function createChatList(options: ChatListOptions) {
-  const { app, main, openChat, refreshMessages, hasScreen, getMissedCalls, withCalls, now = serverNow } = options;
+  const { app, main, openChat, refreshMessages, hasScreen, getMissedCalls, lastCalls, now = serverNow } = options;
   const { state } = app;
   const updateUnreadBadge = options.updateUnreadBadge ?? createUnreadBadge({ getOwner: app.getOwner, getMissedCalls });
   const rows = createInboxRows(app, options);
@@ -70,7 +74,7 @@ export function createChatList(options: ChatListOptions) {
     const list = main.querySelector("#inboxList");
     if (!list) return;
     const moment = { now: now(), weekStart: startOfWeek(now()), selected: state.chat };
-    const rows = orderInbox(withCalls?.(state.chats) ?? state.chats, inboxFilter);
+    const rows = orderInbox(lastCalls.withCalls(state.chats), inboxFilter);
     const found = search.draw(list, { rows, filter: inboxFilter, moment, limit: rowLimit });
     rowCount = found ?? rows.length;
     if (found !== null) return;
@@ -132,7 +136,7 @@ export function createChatList(options: ChatListOptions) {
     if (!rows.isLoaded()) invitations.forget();
     void invitations.load();
     // a conversation that was begun a moment ago is in no copy of this device
-    if (!isKnown) await rows.load({ serverFirst: rows.isLoaded() });
+    await Promise.all([isKnown || rows.load({ serverFirst: rows.isLoaded() }), lastCalls.prepare()]);
     if (!ticket.isCurrent()) return;
     showScreen();
     // a new account begins with its profile

@@ -2,7 +2,7 @@ import { createPeerPhotos } from "../account/peer-photos";
 import { createProfileNeed } from "../account/profile-need";
 import type { App, State } from "../app/app";
 import { bindButtonActions } from "../app/button-actions";
-import type { LastCalls } from "../calls/last-calls";
+import { createLastCalls } from "../calls/last-calls";
 import type { MissedCalls } from "../calls/missed-calls";
 import { createFormRun } from "../forms/form-run";
 import { createChatList } from "../inbox/chat-list";
@@ -157,7 +157,7 @@ const receipts = createDemoReceiptClient({
 });
 /** Undefined until their code is loaded, after the chat list. */
 let missedCalls: MissedCalls | undefined;
-let lastCalls: LastCalls | undefined;
+const lastCalls = createLastCalls({ api, getOwner, onChange: () => chatList.renderChatList() });
 const conversation = createConversation({
   ...outbox.conversation,
   getLargeFiles: largeFiles.forOwner,
@@ -196,7 +196,7 @@ const chatList = createChatList({
   hasScreen: router.hasScreen,
   readWaiting: outbox.readWaiting,
   getMissedCalls: () => missedCalls?.get() ?? null,
-  withCalls: (rows) => lastCalls?.withCalls(rows) ?? rows,
+  lastCalls,
 });
 const messageMenu = createMessageMenu({
   app,
@@ -236,8 +236,8 @@ const boot = createBoot({
     greeted = greetNewAccount();
     void openEarly();
     void showPhotos(getOwner() ?? "", state.chats);
-    import("../calls/missed-calls").then(({ createLastCalls, createMissedCalls }) => {
-      lastCalls ??= createLastCalls(app, chatList.renderChatList);
+    lastCalls.follow();
+    import("../calls/missed-calls").then(({ createMissedCalls }) => {
       missedCalls ??= createMissedCalls({
         app,
         getVisible: () => conversation.seenMissedCalls(),
