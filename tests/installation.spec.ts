@@ -101,6 +101,7 @@ test("on a computer the site leads to the browser's question, and into the chats
   await expect(page.getByText("Сохранённый аккаунт выбирайте в списке.")).toBeHidden();
   await page.getByLabel("Куда получить подтверждение").selectOption("Почта");
   await signUp(page, service);
+  await page.getByRole("link", { name: "Продолжить без PIN" }).click();
   await expect(page.locator(".inbox")).toBeVisible();
   // who is signed in comes from the site right into the app
   await page.goto(`${service.address}/home.html`);

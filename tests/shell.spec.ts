@@ -216,6 +216,33 @@ test("a changed profile is not lost by a slip: the cross, Escape and Back ask fi
   await expect(title(page)).toHaveText("Ваш QUILBA");
 });
 
+test("the browser's Back closes a dialog on the very first screen, too, and then leads where one came from", async ({
+  page,
+  context,
+  service,
+}) => {
+  await service.signIn(context, "Анна");
+  await page.goto(`${service.address}/prices.html`);
+  await openApp(page, service, "#market");
+  const openProfile = async () => {
+    await page.getByLabel("Меню приложения").click();
+    await page.locator("#profileButton").click();
+  };
+  const form = page.locator("#profileForm");
+  await openProfile();
+  await form.getByLabel("О себе").fill("Пеку хлеб");
+  await page.goBack();
+  await page.getByRole("dialog", { name: "Закрыть без сохранения?" }).getByRole("button", { name: "Закрыть" }).click();
+  await expect(form).toBeHidden();
+  await openProfile();
+  await expect(form).toBeVisible();
+  await page.goBack();
+  await expect(form).toBeHidden();
+  await expect(page).toHaveURL(/#market$/);
+  await page.goBack();
+  await expect(page).toHaveURL(/prices\.html$/);
+});
+
 test("the menu leads to the documents and to another account", async ({ page, context, service }) => {
   await service.signIn(context, "Анна");
   for (const [entry, heading] of [

@@ -79,6 +79,18 @@ export function createNavigationHistory({
   return {
     rememberNavigationHistory,
 
+    /**
+     * To be called when a dialog is open. Back from the first entry would leave the page, and the dialog with it: an
+     * equal entry on top of it lets `follow` close the dialog instead.
+     */
+    keepDialog(): void {
+      const here = readRecord();
+      // on the way back to the shown entry, a question may open over the first one
+      if (shownStep !== 0 || here?.step !== 0 || here.owner !== getOwner() || !isShown(here)) return;
+      shownStep = 1;
+      history.pushState({ ...here, step: shownStep } satisfies NavigationRecord, "");
+    },
+
     /** The id of the forum that was open before the page was reloaded. */
     forumHere(): string | undefined {
       const record = readRecord();

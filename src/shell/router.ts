@@ -60,7 +60,8 @@ export function createRouter({
   notice,
 }: RouterOptions) {
   const stack = createRouteStack(getOwner);
-  const { rememberNavigationHistory, forumHere, follow } = createNavigationHistory({ state, getOwner, dismissTop, go });
+  const navigation = createNavigationHistory({ state, getOwner, dismissTop, go });
+  const { rememberNavigationHistory, forumHere, follow, keepDialog } = navigation;
   let departure = 0;
   let visit = createLifetime();
 
@@ -187,6 +188,11 @@ export function createRouter({
       };
       events.addEventListener("popstate", listener);
       events.addEventListener("hashchange", listener);
+      // Each dialog takes the focus when it opens. Browsers pass over entries that a page adds before the first press.
+      document.addEventListener("focusin", ({ target }) => {
+        const isInDialog = target instanceof Element && target.closest("dialog[open]") !== null;
+        if (isInDialog && navigator.userActivation?.hasBeenActive !== false) keepDialog();
+      });
     },
   };
 }
