@@ -61,6 +61,7 @@ async function pass(ms: number): Promise<void> {
 }
 
 let watchers: Map<number, PositionCallback>;
+let loseSignal: () => void;
 const moveTo = (latitude: number, longitude = 37) => {
   for (const tell of watchers.values())
     tell({ coords: { latitude, longitude, accuracy: Number.NaN } } as GeolocationPosition);
@@ -88,7 +89,8 @@ function openWindow() {
     ledger: ledgerOf(),
     isCurrent: () => true,
     geolocation: {
-      watchPosition(tell) {
+      watchPosition(tell, fail) {
+        loseSignal = () => fail?.({ code: 2, message: "" } as GeolocationPositionError);
         watchers.set(++last, tell);
         return last;
       },
@@ -131,6 +133,29 @@ test("of a way the newest point goes out every five seconds, until the end", asy
   ]);
   await pass(hour);
   expect(watchers.size).toBe(0);
+});
+
+test("the point of somebody who stands still stays fresh, as long as the device knows it", async () => {
+  await start(openWindow());
+  moveTo(1);
+  const updates = () => asked.filter(({ action }) => action === "update").length;
+  await pass(5000);
+  for (let minute = 1; minute <= 3; minute += 1) {
+    await pass(60_000);
+    expect(updates()).toBe(1 + 3 * minute);
+  }
+  // one that got lost is followed by the next
+  hinder = () => Promise.reject(new Error("no connection"));
+  await pass(20_000);
+  hinder = () => undefined;
+  await pass(20_000);
+  expect(updates()).toBe(12);
+  loseSignal();
+  await pass(60_000);
+  expect(updates()).toBe(12);
+  moveTo(2);
+  await pass(25_000);
+  expect(updates()).toBe(14);
 });
 
 test("a phone that sets its clock back goes on telling where it is", async () => {

@@ -6,7 +6,8 @@ import type { LiveLocationSharing } from "./live-location-records";
 
 /**
  * Watches the position for each sharing, and sends the newest point to the server: one request at a time, never two
- * within the interval, each with a higher number.
+ * within the interval, each with a higher number. Devices are silent about somebody who stands still, so his point is
+ * sent again before the others take it for an old one.
  */
 
 export type TrackingStatus =
@@ -43,8 +44,11 @@ interface TrackedSharing {
   lastSent: number;
   /** The newest point that still has to be sent. */
   pending: Point | null;
+  /** Where the device is; null while it can't tell. */
+  place: Point | null;
   isBusy: boolean;
   timer?: number;
+  repeat?: number;
   life: Lifetime;
 }
 
@@ -67,6 +71,8 @@ export interface LiveLocationTrackerOptions {
   unschedule?: (timer: number | undefined) => void;
   onChange?: (change: LiveLocationChange) => void;
   intervalMs?: number;
+  /** Readers call a point old after 30 s. */
+  repeatMs?: number;
 }
 
 const closed = new Set([403, 404, 409, 410]);
@@ -86,6 +92,7 @@ export function createLiveLocationTracker({
   unschedule = (timer) => clearTimeout(timer),
   onChange = () => undefined,
   intervalMs = 5000,
+  repeatMs = 20_000,
 }: LiveLocationTrackerOptions) {
   const sharings = new Map<string, TrackedSharing>();
 
@@ -110,11 +117,22 @@ export function createLiveLocationTracker({
     }, wait);
   }
 
+  function planRepeat(tracked: TrackedSharing): void {
+    const { sequence } = tracked;
+    unschedule(tracked.repeat);
+    tracked.repeat = schedule(() => {
+      if (tracked.life.ended || !tracked.place || tracked.sequence > sequence) return;
+      tracked.pending ??= tracked.place;
+      queue(tracked);
+    }, repeatMs);
+  }
+
   async function send(tracked: TrackedSharing): Promise<void> {
     const { id, owner, pending } = tracked;
     if (!isValid(tracked)) return finish(tracked);
     if (!pending) return;
     Object.assign(tracked, { pending: null, isBusy: true, sequence: tracked.sequence + 1, lastSent: now() });
+    planRepeat(tracked);
     report(tracked, "updating");
     try {
       const reply = await api(locationsPath, { action: "update", id, sequence: tracked.sequence, ...pending }, owner);
@@ -137,6 +155,7 @@ export function createLiveLocationTracker({
     const expiry = schedule(() => finish(tracked, "ended"), Math.max(0, endsAt - now()));
     life.own(() => unschedule(expiry));
     life.own(() => unschedule(tracked.timer));
+    life.own(() => unschedule(tracked.repeat));
     const stop = followPosition(
       {
         enableHighAccuracy: true,
@@ -149,10 +168,12 @@ export function createLiveLocationTracker({
         if (!isValid(tracked)) return finish(tracked);
         const point = pointOf(position);
         if (!point) return;
+        tracked.place = point;
         tracked.pending = point;
         queue(tracked);
       },
       (error) => {
+        tracked.place = null;
         if (isValid(tracked)) report(tracked, "permission-or-signal", error);
       },
       geolocation,
@@ -169,7 +190,7 @@ export function createLiveLocationTracker({
       if (old && isValid(old)) return;
       if (old) finish(old);
       const life = createLifetime();
-      const tracked = { id, owner, endsAt, sequence, lastSent: now(), pending: null, isBusy: false, life };
+      const tracked = { id, owner, endsAt, sequence, lastSent: now(), pending: null, place: null, isBusy: false, life };
       sharings.set(id, tracked);
       watch(tracked);
       report(tracked, "watching");
