@@ -356,6 +356,34 @@ test("a write is sent once, and after a lost answer the next one tries; only wit
   expect(sent).toEqual([]);
 });
 
+test("a read that waits in vain beside an upload says nothing about the line, until that is silent for long", async () => {
+  let now = 1_000_000;
+  start({ readTimeoutMs: 50, cachedReadTimeoutMs: 50, clock: () => now });
+  await save("/api/people", ["Борис"]);
+  let arrive = (_: Response) => {};
+  const arrival = new Promise<Response>((resolve) => {
+    arrive = resolve;
+  });
+  answer = ({ method }) => (method === "POST" ? arrival : new Promise(() => {}));
+  const upload = ask("/api/upload", { method: "POST", body: "photo" });
+  await vi.waitFor(() => expect(sent.at(-1)?.method).toBe("POST"));
+  const isOffline = async () => {
+    reports = [];
+    expect(await ask("/api/people")).toMatchObject({ isSaved: true });
+    // the copy comes first, and the read itself ends later
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    return reports.some((report) => Array.isArray(report) && report[0] === true);
+  };
+  expect(await isOffline()).toBe(false);
+  now += 31_000;
+  expect(await isOffline()).toBe(true);
+  arrive(json({}));
+  await upload;
+  expect(reports.at(-1)).toEqual([false]);
+  // with nothing on its way, silence means what it says
+  expect(await isOffline()).toBe(true);
+});
+
 test("an upload that the user has stopped does not make the server unreachable", async () => {
   const stop = new AbortController();
   answer = (request) =>

@@ -67,6 +67,14 @@ type Reason = "network" | "pending" | "server" | "stale";
 
 const isProbe = ({ headers }: Request) => headers.get("x-quilba-connectivity-probe") === "1";
 
+/** The server answers each piece of a file in this time. A line that is silent for longer counts as lost. */
+const longestPieceMs = 30_000;
+
+/** Whole files, and pieces of large ones. */
+const isUpload = ({ pathname }: URL): boolean => pathname.startsWith("/api/upload");
+
+const isTimeout = (error: unknown): boolean => error instanceof DOMException && error.name === "TimeoutError";
+
 export function createOfflineHandlers({
   fetcher = (request) => fetch(request),
   readTimeoutMs = 8000,
@@ -92,6 +100,9 @@ export function createOfflineHandlers({
    * Counts the outcomes of requests. A failure of a request that began before the newest outcome says nothing any more.
    */
   let networkRevision = 0;
+  /** How many files are on their way, and when the server last answered anything. */
+  let uploads = 0;
+  let reachedAt = Number.NEGATIVE_INFINITY;
   /**
    * True after a read has waited in vain. The next reads then wait only a moment, until the server answers one in time.
    */
@@ -103,7 +114,11 @@ export function createOfflineHandlers({
     networkRevision += 1;
     reachable = isReached;
     networkVerified = isReached;
+    if (isReached) reachedAt = clock();
   }
+
+  /** An upload can fill a slow line, so that reads beside it wait in vain. */
+  const isLineFull = (error: unknown) => isTimeout(error) && uploads > 0 && clock() - reachedAt < longestPieceMs;
 
   function tellPages(reason: Reason, saved?: number): void {
     if (reason === "network") notify(true, saved);
@@ -216,7 +231,7 @@ export function createOfflineHandlers({
       });
     } catch (error) {
       if (request.signal.aborted) throw error;
-      if (await isStale()) return answerSaved(read, "stale");
+      if (isLineFull(error) || (await isStale())) return answerSaved(read, "stale");
       noteOutcome(false);
       if (!isMedia) retry.failed(retryKey, "network");
       return answerSaved(read, "network");
@@ -339,6 +354,7 @@ export function createOfflineHandlers({
       const revision = networkRevision;
       const askedAt = Date.now();
       let response: Response;
+      if (isUpload(url)) uploads += 1;
       try {
         response = await fetcher(request);
         serverTime.follow(response, askedAt);
@@ -352,6 +368,8 @@ export function createOfflineHandlers({
         return offlineError(
           "Подтверждение отправки не получено. Текст остаётся в черновике; проверьте результат после подключения перед повторной отправкой.",
         );
+      } finally {
+        if (isUpload(url)) uploads -= 1;
       }
       written(url.pathname);
       // the page gets the reply even if the device can't store what follows from it
