@@ -1,8 +1,12 @@
+import { arrowStep } from "../kit/arrow-step";
 import { closeFromOutside, dismiss, openDialog } from "../kit/dialogs";
 import { html } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { jpegOf } from "../media/jpeg";
 import { photoSide } from "./profile-photo";
+
+/** How far an arrow key moves the photo, in its own pixels. */
+const keyStep = photoSide / 40;
 
 const looks = [
   ["Оригинал", "none"],
@@ -14,7 +18,7 @@ const looks = [
 const editor = html`<dialog class="sheet avatar-editor" aria-label="Аватарка">
   <h2>Аватарка</h2>
   <p>Передвигайте фото пальцем внутри круга. Ползунок меняет масштаб.</p>
-  <canvas class="round-photo" width="${photoSide}" height="${photoSide}"></canvas>
+  <canvas class="round-photo" tabindex="0" role="img" aria-label="Фото в круге. Стрелки передвигают его." width="${photoSide}" height="${photoSide}"></canvas>
   <label>Масштаб<input type="range" min="1" max="4" step="0.01" value="1"></label>
   <label>Оформление<select>${looks.map(([label, filter]) => html`<option value="${filter}">${label}</option>`)}</select></label>
   <p class="hint">Это обработка снимка на устройстве, не генерация нового лица ИИ.</p>
@@ -75,6 +79,12 @@ function openEditor(picture: ImageBitmap, life: Lifetime): Promise<Blob | null> 
   };
   canvas.onlostpointercapture = () => {
     canvas.onpointermove = null;
+  };
+  canvas.onkeydown = (event) => {
+    const step = arrowStep(event);
+    if (!step) return;
+    offset = { x: offset.x + step.x * keyStep, y: offset.y + step.y * keyStep };
+    drawPhoto();
   };
   zoom.oninput = drawPhoto;
   look.onchange = drawPhoto;

@@ -1,3 +1,5 @@
+import { openTabsByArrows } from "./tab-arrows";
+
 /** The catalogue of services: each audience sees its own ones, and those that are for everybody. */
 
 const tabs = [...document.querySelectorAll<HTMLElement>("[data-audience]")];
@@ -19,4 +21,5 @@ function selectAudience(audience: string): void {
 }
 
 for (const tab of tabs) tab.onclick = () => selectAudience(tab.dataset.audience ?? "");
+openTabsByArrows(tabs);
 selectAudience("personal");

@@ -1,4 +1,5 @@
 import { quotePlacement } from "./placement-quote";
+import { openTabsByArrows } from "./tab-arrows";
 
 /** The price page: tabs for the parts of the service, a switch between companies and private people, and the calculator. */
 
@@ -17,6 +18,7 @@ function showSection(section: string): void {
 }
 
 for (const tab of tabs) tab.onclick = () => showSection(tab.dataset.section ?? "");
+openTabsByArrows(tabs);
 
 for (const button of audiences)
   button.onclick = () => {

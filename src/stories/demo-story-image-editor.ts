@@ -1,3 +1,4 @@
+import { arrowStep } from "../kit/arrow-step";
 import { closeWhenGone, openDialog } from "../kit/dialogs";
 import { html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
@@ -5,6 +6,8 @@ import { wrapStoryCaption } from "./demo-story-caption";
 
 const longestSide = 1440;
 const mostCharacters = 200;
+/** How far an arrow key moves the frame, as a share of the photo. */
+const keyStep = 0.025;
 const emoji = ["😀", "❤️", "✨", "🌷"];
 
 interface Point {
@@ -63,7 +66,7 @@ function drawCaption(pen: CanvasRenderingContext2D, text: string, colour: string
 
 const editor = html`<dialog class="stage photo-editor" data-theme="night" aria-label="Редактор фотографии Stories">
   <h2>Фотография Stories</h2>
-  <canvas aria-label="Рисование на фотографии"></canvas>
+  <canvas tabindex="0" aria-label="Рисование на фотографии" aria-description="Стрелки передвигают кадр"></canvas>
   <label>Надпись<input maxlength="${mostCharacters}" placeholder="Добавить надпись или эмодзи" autocomplete="off"></label>
   <div class="quick" role="group" aria-label="Эмодзи">${emoji.map((sign) => html`<button type="button" aria-label="Добавить ${sign}">${sign}</button>`)}</div>
   <label>Цвет<input type="color" value="#ffffff"></label>
@@ -140,6 +143,14 @@ function edit(photo: ImageBitmap, isCurrent: () => boolean): Promise<File | null
   };
   canvas.onpointermove = (event) => {
     if (!isSaving && canvas.hasPointerCapture(event.pointerId)) touch(pointOf(event), false);
+  };
+
+  canvas.onkeydown = (event) => {
+    const step = isSaving ? null : arrowStep(event);
+    if (!step) return;
+    const within = (place: number) => Math.max(0, Math.min(1, place));
+    centre = { x: within(centre.x + step.x * keyStep), y: within(centre.y + step.y * keyStep) };
+    drawPhoto();
   };
 
   for (const field of [caption, colour, shape]) field.oninput = () => drawPhoto();
