@@ -50,12 +50,20 @@ function drop({ board, turn }: Match, column: number): Match {
   return { board: board.map((disc, place) => (place === last ? turn : disc)), turn: turn === 1 ? 2 : 1, last };
 }
 
+/** What lies in a column, for players who don't see it. */
+function discsIn(board: readonly Disc[], column: number): string {
+  const discs = board.filter((disc, place) => disc !== 0 && place % columns === column).reverse();
+  return discs.length > 0
+    ? `Снизу вверх: ${discs.map((disc) => (disc === 1 ? "красная" : "жёлтая")).join(", ")}`
+    : "Пусто";
+}
+
 function drawMatch({ board, turn, last }: Match): Markup {
   const winner = connectWinner(board);
   const isFull = !board.includes(0);
   const drops = Array.from({ length: columns }, (_, column) => {
     const isClosed = winner !== 0 || board[column] !== 0;
-    return html`<button type="button" data-column="${column}" style="grid-column:${column + 1}/${column + 2}" aria-label="Опустить фишку в столбец ${column + 1}"${isClosed && html` disabled`}>↓</button>`;
+    return html`<button type="button" data-column="${column}" style="grid-column:${column + 1}/${column + 2}" aria-label="Опустить фишку в столбец ${column + 1}" aria-describedby="column${column}"${isClosed && html` disabled`}>↓</button><span id="column${column}" hidden>${discsIn(board, column)}</span>`;
   });
   const discs = board.map(
     (disc, place) =>

@@ -26,6 +26,9 @@ const levels: readonly (readonly Glass[])[] = [
   [[0, 1, 0], [2, 1, 2], [1, 2, 0], [], []],
 ];
 
+/** As somebody hears them who doesn't see the glasses. */
+const colours = ["розовый", "голубой", "жёлтый"];
+
 interface Play {
   level: number;
   glasses: Glass[];
@@ -70,7 +73,14 @@ function drawPlay({ level, glasses, selected, history }: Play): Markup {
   <p>Нажми стакан, затем другой. Перелить можно в пустой стакан или поверх такого же цвета. Собери каждый цвет в отдельном полном стакане.</p>
   <div class="game-board">${glasses.map(
     (glass, index) =>
-      html`<button type="button" data-glass="${index}" aria-label="Стакан ${index + 1}" aria-pressed="${index === selected}">${layers.map((layer) => html`<i data-colour="${glass[layer]}"></i>`)}</button>`,
+      html`<button type="button" data-glass="${index}" aria-label="Стакан ${index + 1}" aria-pressed="${index === selected}" aria-describedby="glass${index}">${layers.map((layer) => html`<i data-colour="${glass[layer]}"></i>`)}<span id="glass${index}" hidden>${
+        glass.length > 0
+          ? `Сверху вниз: ${[...glass]
+              .reverse()
+              .map((colour) => colours[colour])
+              .join(", ")}`
+          : "Пусто"
+      }</span></button>`,
   )}</div>
   <p role="status">${sorted ? `Уровень пройден! Ходов: ${history.length}` : `Ходов: ${history.length} · ${hint}`}</p>
   ${sorted && html`<button class="primary" type="button" data-command="next">${isLast ? "Все уровни пройдены — играть снова" : "Следующий уровень"}</button>`}

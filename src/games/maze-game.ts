@@ -78,6 +78,14 @@ const keys: Partial<Record<string, Direction>> = {
   ArrowLeft: "left",
 };
 
+/** The place of the fox and the open ways, for players who don't see the maze. */
+function whereabouts({ size, walls, fox }: Walk): string {
+  const open = arrows.filter(([direction]) => !((walls[fox] ?? closed) & steps[direction].wall));
+  const place = (cell: number) => `ряд ${Math.floor(cell / size) + 1}, столбец ${(cell % size) + 1}`;
+  const ways = open.map(([, , name]) => name.toLowerCase()).join(", ");
+  return `Лисёнок: ${place(fox)}. Можно: ${ways}. Домик: ${place(size * size - 1)}.`;
+}
+
 function drawWalk(walk: Walk): Markup {
   const { level, size, walls, fox, moves } = walk;
   const home = isHome(walk);
@@ -93,6 +101,7 @@ function drawWalk(walk: Walk): Markup {
   ${bandButtons("Новый")}
   ${arrows.map(([direction, sign, name]) => html`<button class="arrow" type="button" data-step="${direction}" aria-label="${name}"${home && html` disabled`}>${sign}</button>`)}
   <p role="status">${home && "Домик найден! "}Ходов: ${moves}</p>
+  <p class="unseen" aria-live="polite">${whereabouts(walk)}</p>
   ${home && html`<button class="primary" type="button" data-command="next">Следующий лабиринт</button>`}
 </section>`;
 }

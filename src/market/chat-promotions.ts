@@ -23,6 +23,8 @@ const titleLength = 160;
 const turnMs = 5000;
 const refreshMs = 60_000;
 
+const isCalm = () => matchMedia("(prefers-reduced-motion: reduce)").matches;
+
 const sourceOf = ({ category, kind }: Listing): Source => {
   if (category === "Бьюти") return "beauty";
   return kind === "Услуга" ? "services" : "market";
@@ -151,8 +153,8 @@ export function mountChatPromotions({
       [shown, position] = [valid, 0];
       drawCard();
     }
-    // a finger on the card opens the offer that it has seen
-    if (shown.length < 2 || card.matches(":active")) return;
+    // whoever is at the card, with a finger or the keyboard, opens the offer that he has seen
+    if (shown.length < 2 || card.matches(":active, :focus") || isCalm()) return;
     position = (position + 1) % shown.length;
     drawCard();
   }

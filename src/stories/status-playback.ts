@@ -47,8 +47,11 @@ export function playStatus(options: StatusPlaybackOptions): void {
     return replyBusy === "1" || replyAttachment === "1" || form.contains(document.activeElement);
   }
 
-  /** The next status replaces the buttons, so it waits until a press on one of them has ended. */
-  const isPressing = () => dialog.querySelector("button:active, .viewer-actions :focus-visible") !== null;
+  /**
+   * The next status replaces the buttons, so it waits for a press on one of them, and for whoever goes through them by
+   * keyboard. The dialog itself has put the focus on the first one.
+   */
+  const isPressing = () => dialog.querySelector("button:active, :focus-visible:not(.viewer-close)") !== null;
 
   async function start(): Promise<void> {
     soundButton.hidden = true;

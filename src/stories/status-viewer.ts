@@ -1,6 +1,7 @@
 import { openDialog } from "../kit/dialogs";
 import { elementOf, fill, html, type Markup } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
+import { say } from "../kit/say";
 import { serverNow } from "../kit/server-time";
 import { type FeedPost, isVideo, mediaAddress } from "./feed-post";
 import { type AuthorStatuses, lineOf } from "./status-entries";
@@ -88,7 +89,7 @@ export function openStatusViewer(first: FeedPost, options: StatusViewerOptions):
     if (post?.media && !isVideo(post)) new Image().src = mediaAddress(post.media);
   }
 
-  function showPost(post: FeedPost): void {
+  function showPost(post: FeedPost, isMoved = true): void {
     life.end();
     life = createLifetime();
     shown = post;
@@ -101,6 +102,8 @@ export function openStatusViewer(first: FeedPost, options: StatusViewerOptions):
     const bar = dialog.querySelector<HTMLProgressElement>("[aria-current]");
     part("position").textContent = `${place + 1} / ${own.length}`;
     fill(dialog.querySelector("h2") as HTMLElement, heading(post));
+    // the dialog itself is read when it opens
+    if (isMoved) say(`${dialog.querySelector("h2")?.textContent}. Статус ${place + 1} из ${own.length}. ${post.body}`);
     const content = elementOf(material(post));
     part("content").replaceWith(content);
     const caption = part("caption");
@@ -145,6 +148,6 @@ export function openStatusViewer(first: FeedPost, options: StatusViewerOptions):
       move(step);
   });
   dialog.addEventListener("close", () => life.end());
-  showPost(first);
+  showPost(first, false);
   return dialog;
 }
