@@ -158,3 +158,40 @@ test("with a zoom of 400 % there is room for messages, and the search comes when
   await anna.getByRole("button", { name: "Назад к чатам" }).click();
   await expect(anna.getByRole("button", { name: /^Борис/ })).toBeVisible();
 });
+
+test("screens and dialogs have names, and keys do what they promise", async ({ anna, boris, service }) => {
+  await expect(boris).toHaveTitle("Чаты — Квилба");
+  await write(anna, "Привет");
+  await anna.getByRole("button", { name: "Действия с сообщением" }).press("Enter");
+  await anna
+    .getByRole("dialog", { name: "Сообщение" })
+    .getByRole("button", { name: "Выбрать сообщение" })
+    .press("Enter");
+  const box = anna.getByRole("checkbox", { name: "Выбрать сообщение" });
+  await box.press("Escape");
+  await expect(box).toHaveCount(0);
+  await expect(focused(anna)).toHaveCount(1);
+
+  await boris.goto(`${service.address}/prices.html`);
+  await boris.getByRole("tab", { name: "Общая рекламная лента" }).press("ArrowRight");
+  await expect(boris.getByRole("tab", { selected: true })).toHaveText("Мессенджер");
+  await expect(boris.getByRole("tab", { selected: true })).toBeFocused();
+});
+
+test("games tell how they stand", async ({ page, service }) => {
+  const open = async (game: string) => {
+    await page.goto(`${service.address}/interactive.html?tab=kids`);
+    await page.getByRole("button", { name: game }).click();
+  };
+  await open("Четыре в ряд");
+  const column = page.getByRole("button", { name: "Опустить фишку в столбец 3" });
+  await expect(column).toHaveAccessibleDescription("Пусто");
+  for (const _ of [1, 2]) await column.press("Enter");
+  await expect(column).toHaveAccessibleDescription("Снизу вверх: красная, жёлтая");
+  await open("Переливай цвета");
+  await expect(page.getByRole("button", { name: "Стакан 1" })).toHaveAccessibleDescription(
+    "Сверху вниз: голубой, розовый, розовый",
+  );
+  await open("Лабиринт");
+  await expect(page.getByText(/^Лисёнок: ряд 1, столбец 1\. Можно: .+\. Домик: ряд 5, столбец 5\.$/)).toHaveCount(1);
+});

@@ -91,6 +91,7 @@ export function createSelectionMode(options: SelectionModeOptions) {
     drawToolbar(list, view, (command) => {
       if (thread.isOpen()) press(thread, command).catch((error) => app.notice(messageOf(error)));
     });
+    pane.onkeydown = chat ? ({ key }) => key === "Escape" && end(thread) : null;
     if (!chat) return;
     // once the user has ticked a checkbox, its attribute no longer sets its state
     for (const box of list.querySelectorAll<HTMLInputElement>("[data-select-message]"))

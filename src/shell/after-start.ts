@@ -18,11 +18,25 @@ function sayNewMessages(isOpen: (chat: string) => boolean): void {
   });
 }
 
+/** Gives the page the title of its screen, which is what somebody hears of a window or a tab. */
+function followTitle(main: HTMLElement): void {
+  const headings = main.getElementsByTagName("h1");
+  const app = document.title;
+  const write = () => {
+    const name = headings[0]?.textContent;
+    const title = name ? `${name} — Квилба` : app;
+    if (document.title !== title) document.title = title;
+  };
+  new MutationObserver(write).observe(main, { childList: true, subtree: true });
+  write();
+}
+
 /** Everything that the whole app needs, but not before its first screen. */
 export function openAfterStart(app: App, conversation: Conversation, renderChatList: () => void): void {
   const isOpen = (chat: string) => conversation.openAddress()?.target === chat;
   keepFocus();
   sayNewMessages(isOpen);
+  followTitle(app.main);
   followChangedPreviews(app, isOpen);
   followTimeZone(app.main, () => {
     conversation.redraw();

@@ -17,6 +17,7 @@ export function createModal(
     if (isTaken) dialog.dispatchEvent(new Event("replaced"));
     isTaken = true;
     body.classList.remove("market-detail");
+    dialog.ariaLabel = title;
     fill(
       body,
       html`<div class="modal-head"><h2 tabindex="-1" autofocus>${title}</h2><button data-close type="button" aria-label="Закрыть">×</button></div>${content}`,
