@@ -76,6 +76,22 @@ test("the browser's Back leads out of a game to the others, and from there where
   await expect(page).toHaveURL(/cartoons/);
 });
 
+test("the other tabs stay in reach of a game, and the browser's first Back after it leads on", async ({
+  page,
+  service,
+}) => {
+  for (const leaveFirst of [true, false]) {
+    await page.goto(`${service.address}/cartoons.html`);
+    await page.goto(`${service.address}/interactive.html?tab=kids`);
+    await page.getByRole("button", { name: "Лабиринт" }).click();
+    if (leaveFirst) await page.getByRole("button", { name: "← Игры" }).click();
+    await page.getByRole("button", { name: "Zuru zer" }).click();
+    await expect(page.getByRole("button", { name: "Zuru zer" })).toHaveAttribute("aria-pressed", "true");
+    await page.goBack();
+    await expect(page).toHaveURL(/cartoons/);
+  }
+});
+
 test("a double press drops no disc of the other player; four in a row end the game", async ({ play }) => {
   const page = await play("Четыре в ряд");
   await column(page, 4).dblclick();

@@ -48,6 +48,16 @@ const menuScreen = html`
 /** A game has an entry of its own in the history, so the browser's Back leads to the menu. */
 const isPlaceOfGame = (): boolean => isRecord(history.state) && "game" in history.state;
 
+/** Leads from the game that is being played to the menu. */
+let toMenu: (() => void) | null = null;
+
+function followBack(): void {
+  if (isPlaceOfGame()) return;
+  if (toMenu) toMenu();
+  // a game that was left by a button still has its entry, also when another tab is open by now: Back passes over it
+  else history.back();
+}
+
 /** Draws the menu. Answers with a function that ends the game that is being played. */
 export function renderKids(root: HTMLElement): () => void {
   let played: string | undefined;
@@ -56,6 +66,7 @@ export function renderKids(root: HTMLElement): () => void {
   function leaveGame(): void {
     endGame?.();
     endGame = null;
+    toMenu = null;
   }
 
   function showMenu(): void {
@@ -69,6 +80,7 @@ export function renderKids(root: HTMLElement): () => void {
         played = id;
         if (!isPlaceOfGame()) history.pushState({ game: id }, "");
         endGame = render(root, showMenu, title);
+        toMenu = showMenu;
         root.scrollIntoView();
       };
     }
@@ -76,12 +88,8 @@ export function renderKids(root: HTMLElement): () => void {
 
   const life = createLifetime();
   life.own(leaveGame);
-  // a game that was left by its button still has its place: the browser's Back passes over it
-  life.listen(window, "popstate", () => {
-    if (isPlaceOfGame()) return;
-    if (endGame) showMenu();
-    else history.back();
-  });
+  // it outlives this tab; a second listener of the same function is none
+  window.addEventListener("popstate", followBack);
   let pressedIn: (() => void) | null = null;
   const dropHalfPress = (event: MouseEvent) => {
     if (event.detail < 2) pressedIn = endGame;
