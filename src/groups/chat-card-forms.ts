@@ -1,5 +1,4 @@
 import type { App } from "../app/app";
-import { seemsOnline } from "../offline/connectivity";
 import { type CardForm, openCardForm } from "./card-form-panel";
 import { chatEventCreateForm } from "./chat-event-ui";
 import { pollCreateForm } from "./chat-poll-ui";
@@ -40,7 +39,7 @@ export const openSection = (app: App) => ({
   actions: {
     createPoll: () => openCardForm(app, pollForm),
     createEvent() {
-      if (!seemsOnline()) return app.notice("Для создания мероприятия подключитесь к интернету");
+      if (!navigator.onLine) return app.notice("Для создания мероприятия подключитесь к интернету");
       return openCardForm(app, eventForm);
     },
   },

@@ -8,7 +8,6 @@ import { readFresh } from "../kit/fresh-read";
 import { uuid } from "../kit/ids";
 import { serverNow } from "../kit/server-time";
 import type { ChatAddress } from "../model/chat-address";
-import { seemsOnline } from "../offline/connectivity";
 import { accountChanged, captureIdentity, isCurrentIdentity } from "../store/device-record";
 import { isStopAsked, isUnfinished, showSharing } from "../store/live-sessions";
 import * as offlineStore from "../store/offline-store";
@@ -151,7 +150,7 @@ function createLiveSharing(app: App) {
       const owner = app.getOwner();
       const row = state.chats.find(({ id }) => id === state.chat);
       if (!owner || !row) return;
-      if (!seemsOnline()) return app.notice("Для начала передачи подключитесь к интернету");
+      if (!navigator.onLine) return app.notice("Для начала передачи подключитесь к интернету");
       const address: ChatAddress = { scope: row.scope, target: row.id };
       const panel = openChatPanel(app, {
         title: "Делиться геопозицией",
