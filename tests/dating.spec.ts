@@ -37,6 +37,7 @@ test("a profile for dating: made by an adult, closed by a PIN, and not left befo
   await setup.getByLabel("Мне исполнилось 18 лет").check();
   await setup.getByRole("button", { name: "Использовать с PIN" }).click();
   await about(page).fill("Люблю горы");
+  await expect(page.locator("#datingDraft").getByText("Выбрать на карте")).toBeVisible();
 
   await page.getByRole("button", { name: "Разделы" }).click();
   await tile.click();

@@ -1,7 +1,7 @@
 import { ask } from "../kit/dialogs";
 import { unheard } from "../kit/faults";
 import { html, type Markup } from "../kit/html";
-import { attachSuggestions } from "../territory/territory-suggestions";
+import { bindTerritory } from "../territory/territory";
 import { type DatingFields, readDatingFields } from "./dating-draft-records";
 import type { DatingOpening } from "./dating-opening";
 import { addPin, changeOnServer, disablePin, needServer } from "./dating-protection";
@@ -30,7 +30,7 @@ const choice = (id: string, icon: string, label: string): Markup =>
 const draftForm = ({ name, about, country, city }: DatingFields): Markup => html`<form id="datingDraft" data-draft>
   <label>Отдельное имя / псевдоним<input name="name" maxlength="80" autocomplete="off" value="${name}"></label>
   <label>О себе<textarea name="about" maxlength="1500" rows="5" autocomplete="off">${about}</textarea></label>
-  <div class="halves"><label>Страна<input name="country" maxlength="100" autocomplete="off" value="${country}"></label><label>Город<input name="city" maxlength="100" autocomplete="off" value="${city}"></label></div>
+  <fieldset><div class="halves"><label>Страна<input name="country" maxlength="100" autocomplete="off" value="${country}"></label><label>Город<input name="city" maxlength="100" autocomplete="off" value="${city}"></label></div></fieldset>
   <p class="form-error" role="alert"></p>
   <button type="submit">Сохранить закрытый черновик</button></form>`;
 
@@ -98,9 +98,8 @@ export function showDraft(opening: DatingOpening, fields: DatingFields, isDiffer
   if (!form) return;
   copy.fillForm(fields);
   formRun("#datingDraft", () => saveDraft(opening));
-  const [country, city] = ["country", "city"].map((name) => form.elements.namedItem(name) as HTMLInputElement);
-  if (country && city)
-    attachSuggestions(city, { kind: "city", country, city, onCity: () => undefined, onPlace: () => undefined });
+  // the draft leaves out the point: it only helps to find the town
+  bindTerritory(form.querySelector("fieldset") as HTMLElement);
   form.addEventListener("input", () => {
     opening.localChanged = true;
     const text = copy.readForm();
