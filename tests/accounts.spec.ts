@@ -64,6 +64,7 @@ test("registration by e-mail ends in the app, with the profile to fill in", asyn
   await form.getByRole("button", { name: "Сохранить профиль" }).click();
   await expect(page.getByText("Профиль сохранён.")).toBeVisible();
   await expect(page.locator("#profileButton")).toHaveText("Анна Ключникова");
+  await expect(page.locator("#profileButton")).toHaveAttribute("data-initial", "А");
 
   const { profile } = (await ask(page, "/api/me")).data;
   expect([profile.name, profile.role, profile.roles, profile.city]).toEqual([

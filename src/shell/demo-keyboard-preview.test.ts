@@ -49,6 +49,26 @@ test("keys write at the caret, which stays in the field", async () => {
   expect(document.activeElement).toBe(field);
 });
 
+test("the last message that was in view is above the keyboard, and nothing moves where there is room", async () => {
+  for (const count of [20, 2]) {
+    const field = openConversation();
+    const pane = field.parentElement as HTMLElement;
+    pane.style.cssText = "display:flex;flex-direction:column;height:600px";
+    const list = document.createElement("div");
+    list.id = "messages";
+    list.style.cssText = "flex:1;min-height:0;overflow:auto";
+    for (let number = 0; number < count; number++) list.append(document.createElement("article"));
+    for (const message of list.children) (message as HTMLElement).style.cssText = "height:50px;border:1px solid";
+    pane.prepend(list);
+    list.scrollTop = 110;
+    const edge = list.getBoundingClientRect().bottom;
+    const seen = [...list.children].findLast((message) => message.getBoundingClientRect().top < edge) as Element;
+    await userEvent.click(field);
+    await expect.poll(() => seen.getBoundingClientRect().bottom - list.getBoundingClientRect().bottom).toBeLessThan(1);
+    if (count === 2) expect(list.scrollTop).toBe(0);
+  }
+});
+
 test("a full field takes no more, and Back closes the keyboard first", async () => {
   const field = openConversation("абв", 3);
   expect(window.quilbaDismissKeyboard?.()).toBe(false);

@@ -40,6 +40,17 @@ function deleteFrom(field: HTMLTextAreaElement): void {
 const messageField = (target: EventTarget | null): HTMLTextAreaElement | null =>
   target instanceof HTMLTextAreaElement && target.id === "messageInput" ? target : null;
 
+/** Brings the last message that was in view back above the keyboard. Gives the step to take once the keyboard is there. */
+function keepLastSeen(list: Element | null | undefined): () => void {
+  const edge = list?.getBoundingClientRect().bottom ?? 0;
+  const seen = [...(list?.children ?? [])].findLast((message) => message.getBoundingClientRect().top < edge);
+  return () => {
+    if (!list?.isConnected || !seen?.isConnected) return;
+    const hidden = seen.getBoundingClientRect().bottom - list.getBoundingClientRect().bottom;
+    if (hidden > 0) list.scrollTop += hidden;
+  };
+}
+
 export function openSection(): object {
   const panel = elementOf(markup);
   const letters = [...panel.querySelectorAll<HTMLElement>("[data-key]")].filter(({ dataset }) =>
@@ -53,7 +64,11 @@ export function openSection(): object {
   function showKeyboard(pressed: HTMLTextAreaElement): void {
     field = pressed;
     const pane = pressed.closest(".chat-space");
-    if (panel.parentElement !== pane) pane?.append(panel);
+    if (panel.parentElement === pane) return;
+    const showLastSeen = keepLastSeen(pane?.querySelector("#messages"));
+    pane?.append(panel);
+    // the conversation follows its new height first
+    requestAnimationFrame(() => requestAnimationFrame(() => panel.isConnected && showLastSeen()));
   }
 
   function hideKeyboard(): void {

@@ -290,7 +290,11 @@ bindNativeAttachmentDownloads();
 bindFileDownloads(notice);
 
 window.addEventListener("quilba-account-context-changed", () => {
-  $("#profileButton").textContent = state.me?.profile?.name || "Заполнить профиль";
+  const name = state.me?.profile?.name || "Заполнить профиль";
+  const button = $("#profileButton");
+  button.textContent = name;
+  button.title = name;
+  button.dataset.initial = ([...name.trim()][0] ?? "Я").toLocaleUpperCase("ru");
 });
 const leavePage = () => conversation.flushThreadPosition();
 document.addEventListener("visibilitychange", departure.check);
