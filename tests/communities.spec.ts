@@ -35,7 +35,7 @@ const closeDialog = (page: Page) => page.locator("#modal [data-close]").click();
 test("a closed forum is found, asked for, opened, and written in", async ({ people, service }) => {
   const { anna, boris } = people;
   await openCatalogue(boris);
-  await boris.getByLabel("Что ищем").fill("сад и");
+  await boris.getByLabel("Что ищем").fill("огород сад");
   await boris.getByRole("button", { name: "Найти", exact: true }).click();
   await expect(community(boris, "Двор на Лесной")).toHaveCount(0);
   await community(boris, "Сад и огород").getByRole("button", { name: "Посмотреть и постучаться" }).click();
