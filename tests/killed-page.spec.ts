@@ -77,10 +77,12 @@ test("letters outlive their page when they have stood there for a moment", async
   }
 });
 
-test("a message is sent although its page was closed at the press", async ({ anna, boris }) => {
+test("a message is sent although its page was closed at the press", async ({ anna, boris, service }) => {
   await slowDown(anna);
   await field(anna).fill("Уже бегу");
   await anna.keyboard.press("Enter");
   await anna.close();
+  // what the page had just stored itself goes when the app is opened again
+  await openApp(await anna.context().newPage(), service);
   await expect(boris.locator(".chat-row small")).toHaveText("Уже бегу", { timeout: 30_000 });
 });

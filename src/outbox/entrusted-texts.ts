@@ -17,7 +17,7 @@ import type { OutgoingMessage } from "./outgoing-message";
 const messageType = "quilba-entrusted-text";
 /** Held by the page until it has stored the text. */
 const lockOf = (revision: string) => `quilba-entrusted-${revision}`;
-const noticeMs = 1000;
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 /** A message, or a draft that isn't sent yet. */
 export interface EntrustedText extends Omit<OutgoingMessage, "epoch" | "externalFile" | "commitGuards"> {
@@ -41,7 +41,7 @@ export function entrust(
     await stored.catch(unheard);
     worker.postMessage({ type: messageType, stored: revision });
     // the worker must hear of it before it gets the lock
-    await new Promise((resolve) => setTimeout(resolve, noticeMs));
+    await pause(1000);
   };
   locks.request(lockOf(revision), hold).catch(unheard);
   worker.postMessage({ type: messageType, text });
@@ -87,7 +87,12 @@ export function createEntrustedTexts({
   const inTurn = createChain();
 
   /** Answers false when the page has stored the text itself. */
-  async function outlivesPage(revision: string, { signal }: AbortController): Promise<boolean> {
+  async function outlivesPage(
+    revision: string,
+    { signal }: AbortController,
+    headStart: Promise<unknown>,
+  ): Promise<boolean> {
+    await headStart;
     return locks.request(lockOf(revision), { signal }, async () => true).catch(() => false);
   }
 
@@ -122,8 +127,10 @@ export function createEntrustedTexts({
       const { revision } = text;
       const stop = new AbortController();
       waiting.set(revision, stop);
+      // on a slow phone the text may be here before the page's lock is
+      const headStart = pause(300);
       const outlive = async () => {
-        if (!(await outlivesPage(revision, stop))) return false;
+        if (!(await outlivesPage(revision, stop, headStart))) return false;
         await keep(text);
         return !text.isDraft;
       };
