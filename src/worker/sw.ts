@@ -167,10 +167,11 @@ async function sendWaiting(): Promise<void> {
 self.addEventListener("message", (event) => {
   if (handleShellActivation(event, { origin, skipWaiting: () => self.skipWaiting(), clients: self.clients })) return;
   const { data, source, ports } = event;
-  if (!source || new URL(source.url).origin !== origin) return;
+  // the page that has posted it may be gone by now, and have no address any more
   const taken = entrusted.take(data);
   if (taken) event.waitUntil(taken.then((isToSend) => (isToSend ? sendWaiting() : undefined)));
-  if (!isRecord(data) || data.type !== "quilba-release-version") return;
+  if (!isRecord(data) || data.type !== "quilba-release-version" || !source) return;
+  if (new URL(source.url).origin !== origin) return;
   ports[0]?.postMessage({ version, versionCode });
   // a page sends this when it starts: it may have been the last window with an older release
   event.waitUntil(cleanUpLate().catch(unheard));
