@@ -1,6 +1,8 @@
+import type { App } from "../app/app";
 import { reportFault } from "../kit/faults";
 import { isRecord } from "../kit/records";
 import { readFailed } from "../kit/request-json";
+import { bindNativeAttachmentDownloads } from "./message-download-route";
 
 /**
  * Saves files of messages. Each download runs in a frame of its own, because a refusal from the server would
@@ -47,4 +49,11 @@ export function bindFileDownloads(notice: (text: string) => void): void {
     event.preventDefault();
     download(link.href, notice);
   });
+}
+
+/** Downloads work in the whole page from now on. In the Android shell they lead to the file viewer. */
+export function openSection({ notice }: Pick<App, "notice">): object {
+  bindNativeAttachmentDownloads();
+  bindFileDownloads(notice);
+  return {};
 }

@@ -1,6 +1,7 @@
 import { RecentMap } from "../kit/recent-map";
 import type { MessageQueue } from "./message-queue";
-import { waitingText } from "./queued-message-markup";
+
+export const waitingText = "Ожидает отправки";
 
 /** How far a large file is on its way to the server. */
 export interface UploadProgress {

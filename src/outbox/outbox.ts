@@ -13,7 +13,6 @@ import { bindMessageQueueRecovery, type MessageQueueRecovery } from "./message-q
 import { createMessageQueueView, type QueuedMessageRow, type QueueViewRequest } from "./message-queue-view";
 import { isSameChat, isWaiting } from "./queued-message";
 import type { QueuedMessageDialogsOptions } from "./queued-message-dialogs";
-import { queuedMediaHtml, queuedMessageControls } from "./queued-message-markup";
 import type { DeviceStore } from "./stored-list";
 import { createTakenBack } from "./taken-back";
 
@@ -167,9 +166,7 @@ export function createOutbox(options: OutboxOptions) {
       syncQueue: () => void syncQueuedMessages(),
       outbox,
       readQueued,
-      queuedControls: (row: Parameters<typeof queuedMessageControls>[0]) =>
-        queuedMessageControls(row, progress.largeAttachmentProgressLabel(row.id)),
-      queuedMedia: queuedMediaHtml,
+      uploadLabel: progress.largeAttachmentProgressLabel,
     },
 
     /** Reads the messages of all conversations that the server doesn't have yet. */

@@ -2,13 +2,13 @@ import { mebibytes } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { isStickerName } from "../kit/sticker-name";
 import { unnamedAttachment } from "../model/attachment-names";
+import { waitingText } from "./large-attachment-progress";
 import type { QueuedMessageRow } from "./message-queue-view";
 
 /** The markup of a waiting message in its bubble. */
 
 type Status = QueuedMessageRow["queueStatus"];
 
-export const waitingText = "Ожидает отправки";
 export const savedFile = "Сохранённое вложение";
 
 const statusTexts: Record<Status, string> = {

@@ -13,8 +13,6 @@ import { loadStyle } from "../kit/load-style";
 import { onDemand } from "../kit/on-demand";
 import { bindScreenLifecycle, createScreenResume } from "../kit/screen-resume";
 import { createLargeAttachmentSupport } from "../large-files/large-attachment-support";
-import { bindFileDownloads } from "../media/file-download";
-import { bindNativeAttachmentDownloads } from "../media/message-download-route";
 import { createMessageMenu } from "../messages/message-menu";
 import { createPendingNotification } from "../notify/pending-notification";
 import { createAccountDeparture } from "../offline/account-departure";
@@ -286,8 +284,6 @@ const press = bindButtonActions(
 );
 messageMenu.bindGesture();
 chatList.bindGesture();
-bindNativeAttachmentDownloads();
-bindFileDownloads(notice);
 
 window.addEventListener("quilba-account-context-changed", () => {
   const name = state.me?.profile?.name || "Заполнить профиль";

@@ -11,6 +11,7 @@ import type { SelectionMode } from "../messages/selection-mode";
 import type { ThreadRow } from "../messages/shown-message";
 import { unnamedAttachment } from "../model/attachment-names";
 import type { ChatMessage } from "../model/chat-records";
+import { queuedMediaHtml, queuedMessageControls } from "../outbox/queued-message-markup";
 import { captureChatViewport, restoreChatViewport } from "./chat-viewport";
 import { historyOf, isCollecting, isSearch } from "./shown-history";
 import type { CardsFollowing } from "./thread-cards";
@@ -18,7 +19,9 @@ import { withChanges } from "./thread-changes";
 import { threadSearchMatch } from "./thread-date-search";
 import { callsOnPage, threadRows } from "./thread-rows";
 
-export interface ThreadDrawingOptions extends Pick<ArticleContext, "queuedControls" | "queuedMedia"> {
+export interface ThreadDrawingOptions extends Partial<Pick<ArticleContext, "queuedControls" | "queuedMedia">> {
+  /** How far the upload of a message with a large file is. */
+  uploadLabel?: (id: string) => string | null;
   app: App;
   cards: Pick<CardsFollowing, "drawn">;
   /** Draws the message that is being answered, above the composer. */
@@ -48,8 +51,9 @@ export function createThreadDrawing({
   cards,
   getMissedCalls,
   getSelection,
-  queuedControls,
-  queuedMedia,
+  uploadLabel = () => null,
+  queuedControls = (row) => queuedMessageControls(row, uploadLabel(row.id)),
+  queuedMedia = queuedMediaHtml,
 }: ThreadDrawingOptions) {
   const pinnedButton = ({ id, body }: ChatMessage): Markup =>
     html`<button type="button" data-message-menu="${id}" dir="auto"><span class="glyph">⚑ </span>${cutText(body, 90) || unnamedAttachment}</button>`;

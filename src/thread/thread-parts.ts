@@ -43,7 +43,7 @@ import { createWaitingMessages, type WaitingMessagesOptions } from "./waiting-me
 export interface ThreadPartsOptions
   extends Pick<MessageSendingOptions, "enqueue" | "getLargeFiles" | "syncQueue">,
     Pick<PageFollowUpOptions, "receipts" | "reconcile" | "renderChatList">,
-    Pick<ThreadDrawingOptions, "queuedControls" | "queuedMedia" | "getMissedCalls" | "publish">,
+    Pick<ThreadDrawingOptions, "uploadLabel" | "queuedControls" | "queuedMedia" | "getMissedCalls" | "publish">,
     Pick<WaitingMessagesOptions, "readQueued">,
     Pick<ChatSettingsOptions, "changeRow"> {
   app: App;
