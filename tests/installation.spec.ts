@@ -52,7 +52,7 @@ test.describe("on an Android phone", () => {
     await page.goto(`${service.address}/home.html`);
     await page.getByRole("link", { name: "Скачать приложение Android" }).click();
     await expect(page.locator("#androidStatus")).toHaveText(
-      "Не удалось проверить сборку. Проверьте интернет и повторите.",
+      "Приложение для Android пока не опубликовано. QUILBA работает и в браузере.",
     );
     await expect(page.locator("#apk")).toBeHidden();
   });
@@ -122,22 +122,28 @@ const spoiled: Record<string, (service: TestService, page: Page) => unknown> = {
     writeFile(join(data, "mobile-release.json"), JSON.stringify({ ...release, url: "//other.example/quilba-3.1.apk" })),
 };
 
-for (const [fault, spoil] of Object.entries(spoiled))
+const failed = ["Приложение пока не обновлено.", "Не удалось проверить сборку."] as const;
+// the service itself offers nothing then
+const nothing = ["Пакет для Android пока не опубликован.", "Приложение для Android пока не опубликовано."] as const;
+
+for (const [fault, spoil] of Object.entries(spoiled)) {
+  const [onUpdatePage, onDownloadPage] = fault === "outside the server" ? nothing : failed;
   test(`no page offers a package that is ${fault}`, async ({ page, service }) => {
     publishPackage(service.data, "3.1", 342);
     await spoil(service, page);
     await page.goto(`${service.address}/android-update.html?start=1`);
-    await expect(page.locator("#status")).toContainText("Приложение пока не обновлено.");
+    await expect(page.locator("#status")).toContainText(onUpdatePage);
     await expect(page.locator("#download")).toBeHidden();
     expect(await page.locator("#transfer").getAttribute("src")).toBeNull();
 
     await page.goto(`${service.address}/download.html`);
-    await expect(page.locator("#androidStatus")).toContainText("Не удалось проверить сборку.");
+    await expect(page.locator("#androidStatus")).toContainText(onDownloadPage);
     await expect(page.locator("#apk")).toBeHidden();
 
     await page.goto(`${service.address}/home.html`, { waitUntil: "networkidle" });
     await expect(page.locator("[data-android-download]")).toHaveAttribute("href", "/download.html#android");
   });
+}
 
 test("the update page asks for a package once, whoever opens it", async ({ page, service }) => {
   publishPackage(service.data, "3.1", 342);
