@@ -55,8 +55,10 @@ test("registration by e-mail ends in the app, with the profile to fill in", asyn
   const form = page.locator("#profileForm");
   await form.getByLabel("Уникальный ник").fill("@Anna_K");
   await form.getByLabel("Имя / название").fill("Анна Ключникова");
+  await form.getByText("Мои роли — можно выбрать несколько").click();
   await form.getByLabel("Мастер").check();
   await form.getByLabel("Город", { exact: true }).fill("Казань");
+  await form.getByText("Районы, радиус и карта").click();
   await form.getByLabel("Работаю на этой территории").check();
   await form.locator('input[type="file"]').setInputFiles("src/pages/quilba-icon-512.png");
   await page.getByRole("button", { name: "Сохранить фото" }).click();
@@ -478,6 +480,7 @@ test("a profile that was being filled when another window changed the account is
   };
   await openProfile();
   const bio = page.getByLabel("О себе");
+  await page.getByText("О себе и доставка").click();
   await bio.fill("Пеку хлеб");
 
   await service.signIn(context, "Борис");

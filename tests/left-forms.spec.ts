@@ -72,7 +72,8 @@ const forms: LeftForm[] = [
       await page.getByLabel("Меню приложения").click();
       await page.locator("#profileButton").click();
     },
-    field: "#profileForm [name=bio]",
+    field: "[name=bio]",
+    isFolded: true,
   },
 ];
 
@@ -97,7 +98,7 @@ for (const { name, open, field, isFolded, offer } of forms)
     await openApp(page, service);
     await open(page, service);
     const text = page.locator(field);
-    if (isFolded) await page.locator(".adding", { has: text }).locator("summary").click();
+    if (isFolded) await page.locator("details", { has: text }).locator("summary").click();
     await text.fill("Лыж");
     // by then the device has been opened for this form
     await page.waitForTimeout(1000);

@@ -185,6 +185,9 @@ test("whose session has ended meanwhile ends at the listing, too, and keeps noth
   await confirmContact(anna, service, "anna@mail.example");
   await expect(anna.locator("#modal")).toContainText("Лодка");
 
+  // the listing closes first
+  await anna.goBack();
+  await expect(anna.locator("#modal")).toBeHidden();
   await anna.goBack();
   await expect(anna.getByRole("heading", { name: "Вход в QUILBA" })).toBeVisible();
   expect(await anna.evaluate((sent) => JSON.stringify([sessionStorage, localStorage]).includes(sent), id)).toBe(false);

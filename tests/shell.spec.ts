@@ -202,6 +202,7 @@ test("a changed profile is not lost by a slip: the cross, Escape and Back ask fi
   const form = page.locator("#profileForm");
   const question = page.getByRole("dialog", { name: "Закрыть без сохранения?" });
   const close = page.locator("#modal").getByRole("button", { name: "Закрыть" });
+  await form.getByText("О себе и доставка").click();
   await form.getByLabel("О себе").fill("Пеку хлеб");
   for (const leave of [() => close.click(), () => page.keyboard.press("Escape"), () => page.goBack()]) {
     await leave();
@@ -230,6 +231,7 @@ test("the browser's Back closes a dialog on the very first screen, too, and then
   };
   const form = page.locator("#profileForm");
   await openProfile();
+  await form.getByText("О себе и доставка").click();
   await form.getByLabel("О себе").fill("Пеку хлеб");
   await page.goBack();
   await page.getByRole("dialog", { name: "Закрыть без сохранения?" }).getByRole("button", { name: "Закрыть" }).click();

@@ -39,13 +39,19 @@ const optionsOf = (choices: Choices, current = ""): Markup =>
 const box = (name: string, value: string, label: string, isChecked: boolean): Markup =>
   html`<label><input name="${name}" type="checkbox" value="${value}"${isChecked && html` checked`}><span>${label}</span></label>`;
 
-const identityFields = ({ nickname, phone_visibility, phone }: PublicIdentity): Markup => html`<fieldset>
-  <legend>Ник и видимость телефона</legend>
+/** What is seldom needed, under a heading of its own. */
+const fold = (title: string, content: Markup): Markup =>
+  html`<details><summary>${title}</summary><fieldset>${content}</fieldset></details>`;
+
+const identityFields = ({ nickname, phone_visibility, phone }: PublicIdentity): Markup => html`
   <label>Уникальный ник<input name="nickname" autocomplete="off" required pattern="@?[A-Za-z][A-Za-z0-9_]{2,29}" maxlength="31" autocapitalize="none" spellcheck="false" title="Ник: 3–30 латинских букв, цифр или _. Первая — буква. Можно вводить с @ или без него." placeholder="например, @anna_k" value="${nickname && `@${nickname}`}"></label>
-  <p class="hint">Вас можно найти по @нику при входе по почте или телефону. Ник виден участникам QUILBA. Почта для входа не публикуется.</p>
+  ${fold(
+    "Ник и видимость телефона",
+    html`<p class="hint">Вас можно найти по @нику при входе по почте или телефону. Ник виден участникам QUILBA. Почта для входа не публикуется.</p>
   <label>Кому показывать подтверждённый телефон<select name="phone_visibility">${optionsOf(phoneVisibilities, phone_visibility)}</select></label>
   <p class="hint">${phone ? `Подтверждённый телефон: ${phone}` : "Телефон не подтверждён. Добавьте его в разделе «Вход и безопасность», если хотите делиться номером."}</p>
-  <button class="secondary" type="button" data-share-my-nick>Скопировать мой ник</button></fieldset>`;
+  <button class="secondary" type="button" data-share-my-nick>Скопировать мой ник</button>`,
+  )}`;
 
 const inviteFields = (p: Partial<OwnProfile>, contacts: Contact[]): Markup => {
   const invited = readInvited(p);
@@ -61,7 +67,7 @@ const inviteFields = (p: Partial<OwnProfile>, contacts: Contact[]): Markup => {
 
 /**
  * The form of the reader's own profile. Photo and caption are added on top, the territories into their rows. A part that is
- * null couldn't be read, and is left out.
+ * null couldn't be read, and is left out. Whoever is new sees what he needs without a search: photo, nickname, name, city.
  */
 export const profileForm = (
   p: Partial<OwnProfile>,
@@ -69,24 +75,28 @@ export const profileForm = (
   contacts: Contact[] | null,
 ): Markup => {
   const chosen = readRoles(p);
-  return html`<form id="profileForm">
-  <p class="hint">Один аккаунт — несколько занятий и городов. Почта для входа и резервные контакты — в разделе «Вход и безопасность».</p>
+  const roleFields = html`
+    <p class="hint">Один аккаунт — несколько занятий и городов. Почта для входа и резервные контакты — в разделе «Вход и безопасность».</p>
+    ${roles.map((role) => box("roles", role, role, chosen.includes(role)))}
+    <p class="hint">«Компания» — категория профиля. Проверка ИНН и доступы сотрудников пока не подключены.</p>`;
+  const reachFields = html`${contactFields(p)}
+    <button class="secondary" type="button" data-communication-peer="*">Звонки и голосовые — общие настройки</button>
+    ${contacts && inviteFields(p, contacts)}`;
+  const workFields = html`
+    <label>Способ доставки для роли «Курьер»<select name="courier">${optionsOf(couriers, p.courier)}</select></label>
+    <label>О себе / какую работу беру<textarea name="bio" autocomplete="off" maxlength="1000" rows="4">${p.bio}</textarea></label>`;
+  return html`<form id="profileForm" novalidate>
   ${identity && identityFields(identity)}
   <label>Имя / название<input name="name" required maxlength="100" autocomplete="name" value="${p.name}"></label>
-  <fieldset><legend>Мои роли — можно выбрать несколько</legend>
-    ${roles.map((role) => box("roles", role, role, chosen.includes(role)))}
-    <p class="hint">«Компания» — категория профиля. Проверка ИНН и доступы сотрудников пока не подключены.</p></fieldset>
+  ${fold("Мои роли — можно выбрать несколько", roleFields)}
   <fieldset id="datingConsent" hidden disabled><legend>Знакомства · 18+</legend>
     ${box("dating_consent", "on", "Создать пустую отдельную анкету знакомств", false)}
     <p class="hint">Не переносим имя, телефон, фото и другие сведения. Вход — по отдельному PIN. Анкета пока не публикуется.</p></fieldset>
   <div id="territoryRows"></div>${countryList()}
   <button id="addTerritory" class="secondary" type="button"><span class="glyph">＋ </span>Добавить город / территорию</button>
   <p class="hint">Территории работы необязательны. Можно оставить все выключенными или убрать их. До 20 территорий; первая активная — основная. Пустой список районов означает весь город. Координаты не показываются другим участникам.</p>
-  ${contactFields(p)}
-  <button class="secondary" type="button" data-communication-peer="*">Звонки и голосовые — общие настройки</button>
-  ${contacts && inviteFields(p, contacts)}
-  <label>Способ доставки для роли «Курьер»<select name="courier">${optionsOf(couriers, p.courier)}</select></label>
-  <label>О себе / какую работу беру<textarea name="bio" autocomplete="off" maxlength="1000" rows="4">${p.bio}</textarea></label>
+  ${fold("Связь и приглашения", reachFields)}
+  ${fold("О себе и доставка", workFields)}
   <p class="form-error" role="alert"></p>
   <button type="submit">Сохранить профиль</button></form>`;
 };

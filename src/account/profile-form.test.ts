@@ -110,6 +110,36 @@ test("a point with one coordinate and a profile without a role are refused befor
   expect(Object.keys(sent)).toEqual(["account-details"]);
 });
 
+test("a newcomer has in view what he needs, and what is wrong unfolds with a sentence of our own", async () => {
+  const { opened, sent } = await open(null, { "public-identity": () => ({}) });
+  await opened;
+  const seen = all("input, select, textarea").filter((field) => field.checkVisibility());
+  expect(seen.map((field) => field.name || field.className)).toEqual([
+    "nickname",
+    "name",
+    "territory-country",
+    "territory-city",
+  ]);
+  const submit = find<HTMLButtonElement>('[type="submit"]');
+  const told = async (text: string, field: string) => {
+    submit.click();
+    await expect.poll(() => find(".form-error.error")?.textContent).toBe(text);
+    expect([document.activeElement, find(field).checkVisibility()]).toEqual([find(field), true]);
+  };
+  await told("Заполните поле «Уникальный ник».", '[name="nickname"]');
+  find('[name="nickname"]').value = "я";
+  await told(
+    "Ник: 3–30 латинских букв, цифр или _. Первая — буква. Можно вводить с @ или без него.",
+    '[name="nickname"]',
+  );
+  find('[name="nickname"]').value = "anna";
+  await told("Заполните поле «Имя / название».", '[name="name"]');
+  find('[name="name"]').value = "Анна";
+  find(".territory-lat").value = "95";
+  await told("Широта: нужно число от -90 до 90.", ".territory-lat");
+  expect(sent).toEqual({});
+});
+
 test("an error stands at its field until that is changed", async () => {
   const isTaken = () => Promise.reject(new ApiError("Этот ник уже занят.", 409));
   const { opened } = await open({ name: "Анна" }, { "POST public-identity": isTaken });
@@ -241,8 +271,8 @@ test("who had to fill in the profile first comes to what he wanted, unless he cl
   const wishes: string[] = [];
   const wish = (name: string) => async () => void wishes.push(name);
   expect(needProfile(wish("boris"))).toBe(false);
-  await expect.poll(() => dialog.open).toBe(true);
-  await editProfile();
+  // the form comes to the first thing that is missing: the nickname is there already
+  await expect.poll(() => dialog.open && document.activeElement === find('[name="name"]')).toBe(true);
   dialog.close();
   expect(needProfile(wish("vera"))).toBe(false);
   await expect.poll(() => dialog.open).toBe(true);

@@ -1,9 +1,10 @@
 import type { App, CurrentAccount, OwnProfile } from "../app/app";
 import { createCopyText } from "../forms/copy-text";
-import { FieldError } from "../forms/field-error";
+import { checkFields, FieldError, unfold } from "../forms/field-error";
 import { heldForm, readFormData } from "../forms/form-data";
 import { createFormRun, type FormRecord } from "../forms/form-run";
 import { announce } from "../kit/announce";
+import { isEditedField } from "../kit/edited-forms";
 import { orElse } from "../kit/faults";
 import { type FreshReadOptions, readFresh } from "../kit/fresh-read";
 import { elementOf, html } from "../kit/html";
@@ -136,6 +137,7 @@ export async function openProfileForm(options: ProfileFormOptions): Promise<void
     life,
     isCurrent: () => isCurrent(owner) && !document.body.hidden,
     onRestored() {
+      for (const field of form.elements) if (isEditedField(field)) unfold(field);
       form.prepend(
         elementOf(html`<p class="hint" role="status">Восстановлены изменения, которые ещё не сохранены.</p>`),
       );
@@ -143,6 +145,7 @@ export async function openProfileForm(options: ProfileFormOptions): Promise<void
   });
 
   createFormRun(app.notice)("#profileForm", async (fields) => {
+    checkFields(form);
     if (!(await panel.saveInformation()))
       throw new FieldError("Проверьте тип аккаунта и лимит сведений.", part("[data-profile-caption]"));
     const body = readRequest(fields, territories.read());

@@ -27,11 +27,12 @@ const panel = (name: string): Markup => html`<section class="profile-identity" a
   <div class="profile-photo"><img data-profile-photo alt="Фото моего профиля" hidden><span data-profile-initial>${[...name][0] ?? "К"}</span></div>
   <button class="secondary" type="button" data-profile-photo-edit>Изменить фото</button>
   <input type="file" data-profile-photo-file accept="image/jpeg,image/png" hidden>
+  <details><summary>Тип аккаунта и сведения</summary><fieldset>
   <label>Тип аккаунта<select data-profile-account-type><option value="personal">Личный аккаунт</option><option value="business">Бизнес-аккаунт</option></select></label>
   <label>Сведения · короткая подпись<textarea data-profile-caption autocomplete="off" maxlength="${mostRawLength}" rows="2" placeholder="Несколько слов о себе"></textarea></label>
   <p class="hint" data-profile-caption-counter aria-live="polite"></p>
   <p class="hint">Тип аккаунта и подпись сохраняются вместе.</p>
-  <button class="secondary" type="button" data-profile-caption-save>Сохранить сведения</button>
+  <button class="secondary" type="button" data-profile-caption-save>Сохранить сведения</button></fieldset></details>
   <button class="secondary" type="button" data-profile-retry hidden>Повторить</button>
   <p class="auth-status" role="status" data-profile-identity-status></p></section>`;
 

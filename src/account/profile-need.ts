@@ -6,6 +6,15 @@ import { messageOf } from "../kit/records";
 export function createProfileNeed({ state, notice, press }: Pick<App, "state" | "notice" | "press">) {
   const tellFailure = (error: unknown) => notice(messageOf(error));
 
+  /** Puts the reader to the first field that he was sent here for. */
+  function showMissing(): void {
+    const needed = ["[name=nickname]", "[name=name]", ".territory-city"];
+    const fields = needed.map((field) => document.querySelector<HTMLInputElement>(`#profileForm ${field}`));
+    const missing = fields.find((field) => field?.value === "");
+    missing?.focus({ preventScroll: true });
+    missing?.scrollIntoView({ block: "center" });
+  }
+
   /** Goes on once the profile is saved, unless its form is closed before. */
   function keepWish(wish: () => Promise<void>): void {
     const dialog = document.querySelector("#profileForm")?.closest("dialog");
@@ -28,7 +37,11 @@ export function createProfileNeed({ state, notice, press }: Pick<App, "state" | 
     /** `wish` is what the reader was about to do: it happens after the profile was saved. */
     needProfile(wish?: () => Promise<void>): boolean {
       if (state.me?.profile) return true;
-      void press({ editProfile: "" }).then(() => wish && keepWish(wish), tellFailure);
+      const goOn = () => {
+        showMissing();
+        if (wish) keepWish(wish);
+      };
+      void press({ editProfile: "" }).then(goOn, tellFailure);
       notice("Сначала заполните профиль и город");
       return false;
     },

@@ -20,8 +20,9 @@ const districtRow = (name: string): Markup => html`<div class="district-row">
 const territoryRow = (territory: ProfileTerritory): Markup => html`<fieldset class="territory-row">
   <legend>Территория работы</legend>
   <label>Страна<input class="territory-country" autocomplete="off" list="territoryCountries" maxlength="100" placeholder="Пусто — весь мир" value="${territory.country}"></label>
-  <p class="hint">Впишите любую страну или выберите подсказку. Только страна без города — вся страна.</p>
   <label>Город<input class="territory-city" autocomplete="off" maxlength="100" placeholder="Введите любой город" value="${territoryCity(territory)}"></label>
+  <details class="territory-more"><summary>Районы, радиус и карта</summary><fieldset></fieldset></details>
+  <p class="hint">Впишите любую страну или выберите подсказку. Только страна без города — вся страна.</p>
   <p class="hint">Можно выбрать подсказку или вписать свой город. Пустая страна и город — весь мир. Радиус по умолчанию 5 км; без координат ограничение по километрам не применяется.</p>
   <div class="district-rows"></div>
   <button class="secondary add-district" type="button"><span class="glyph">＋ </span>Добавить район</button>
@@ -81,16 +82,6 @@ export function createTerritoryRows(rows: HTMLElement, notice: (text: string) =>
     if (!row || !target.matches(placeNames) || target.defaultValue || !target.value.trim()) return;
     fieldOf(row, "active").checked = true;
   });
-  // opens a closed section when a field in it keeps the form from being sent
-  rows.addEventListener(
-    "invalid",
-    ({ target }) => {
-      const section = target instanceof Element ? target.closest("details") : null;
-      if (section) section.open = true;
-    },
-    { capture: true },
-  );
-
   function add(territory: ProfileTerritory): void {
     if (rows.childElementCount >= mostTerritories) {
       notice("Можно добавить до 20 территорий");
@@ -101,6 +92,9 @@ export function createTerritoryRows(rows: HTMLElement, notice: (text: string) =>
     for (const name of territory.districts) addDistrict(row, name);
     // a form with old copies is disabled, and only there to be read
     if (!row.matches(":disabled")) bindTerritory(row);
+    // with the map and the radius, which stand in the row by now
+    const more = row.querySelector(".territory-more");
+    while (more?.nextElementSibling) more.querySelector("fieldset")?.append(more.nextElementSibling);
   }
   /** As they stand there, also while something in them is wrong. */
   const list = (): ProfileTerritory[] => [...rows.children].map(readRow);
