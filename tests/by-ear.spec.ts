@@ -109,6 +109,21 @@ test("the row of an archived conversation hands the focus to the next one", asyn
   await context.close();
 });
 
+test("whoever blocks and unblocks somebody is still in the list", async ({ boris, service }) => {
+  await openApp(boris, service, "#people");
+  const people = boris.locator(".person");
+  const block = people.nth(1).getByRole("button", { name: "Заблокировать" });
+  const blocked = (await people.nth(1).getByRole("heading").textContent()) ?? "";
+  await block.press("Enter");
+  await boris.getByRole("dialog").getByRole("button", { name: "Заблокировать" }).press("Enter");
+  await expect(people.filter({ hasText: blocked })).toHaveCount(0);
+  await expect(boris.locator("#main :focus")).toHaveCount(1);
+  await openApp(boris, service, "#privacy");
+  await boris.getByRole("button", { name: "Разблокировать" }).press("Enter");
+  await expect(boris.getByText("Нет заблокированных")).toBeVisible();
+  await expect(boris.locator("#main :focus")).toHaveCount(1);
+});
+
 test("a booking page keeps the focus where something was pressed", async ({ boris, service }) => {
   await boris.goto(`${service.address}/beauty.html`);
   const offer = boris.locator(".offer", { hasText: "Стрижка и укладка" });
@@ -194,4 +209,13 @@ test("games tell how they stand", async ({ page, service }) => {
   );
   await open("Лабиринт");
   await expect(page.getByText(/^Лисёнок: ряд 1, столбец 1\. Можно: .+\. Домик: ряд 5, столбец 5\.$/)).toHaveCount(1);
+});
+
+test("headings lead through every list that can be searched", async ({ boris, service }) => {
+  for (const address of ["app#people", "app#groups", "app#jobs", "beauty.html"]) {
+    await boris.goto(`${service.address}/${address}`);
+    await expect(boris.getByRole("heading", { level: 3 }).first()).toBeVisible();
+    const levels = await boris.getByRole("heading").evaluateAll((all) => all.map(({ localName }) => localName));
+    expect(levels.slice(0, 3), address).toEqual(["h1", "h2", "h3"]);
+  }
 });

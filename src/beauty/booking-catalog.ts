@@ -26,6 +26,7 @@ const searchForm = ({ country, city }: OwnPlace): Markup => html`
     <button type="submit">Найти</button>
   </form>
   <a id="nearbyMap" class="text-button" target="_blank" rel="noopener noreferrer">Салоны, клиники и студии на Яндекс Картах</a>
+  <h2 class="unseen">Найдено</h2>
   <div id="results"><div></div><p class="hint" role="status"></p></div>`;
 
 /** Windows that have room for the search conditions beside the results. */

@@ -16,8 +16,9 @@ interface Place {
 
 /** What may take the focus over. A text field would open the keyboard of a phone. */
 const anyControl = "a[href], button, summary, [tabindex]";
-/** Somebody who has read on for so long isn't called back. */
+/** Somebody who has read on for so long isn't called back; a button that works may take longer. */
 const patienceMs = 10_000;
+const workMs = 60_000;
 
 function placeOf(target: Element): Place {
   const path: Place["path"] = [];
@@ -103,7 +104,7 @@ export function keepFocus(): void {
   function handOver(): void {
     const active = document.activeElement;
     const isOpen = active === document.body || active === null || active === standIn;
-    if (!lost || !isOpen || (standIn && performance.now() - lostAt > patienceMs)) settle();
+    if (!lost || !isOpen || performance.now() - lostAt > (standIn ? patienceMs : workMs)) settle();
     else if (standIn ? lost.twin && takeFirst(document.body, lost.twin) : findHeir(lost)) settle();
   }
 

@@ -82,6 +82,7 @@ export function openListingList(app: App, route: ListRoute, options: ListingPage
     <nav class="chat-filters" aria-label="Объявления">${links.map(([name, words]) => html`<button type="button" data-route="${name}"${name === route && html` class="active" aria-current="page"`}>${words}</button>`)}</nav>
     ${filterForm({ scope: route, filter, profile: profile(), choices: filterChoices(filter) })}
     <p class="count"></p>
+    <h2 class="unseen">Найдено</h2>
     <div class="offers"></div>
     <div class="market-rest"></div>
     <p class="hint closing">Пробный запуск: размещение и отклики бесплатные. Реальные платежи и продвижение пока не подключены.</p></section>`);

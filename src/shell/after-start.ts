@@ -23,7 +23,8 @@ function followTitle(main: HTMLElement): void {
   const headings = main.getElementsByTagName("h1");
   const app = document.title;
   const write = () => {
-    const name = headings[0]?.textContent;
+    // long words have soft hyphens
+    const name = headings[0]?.textContent?.replaceAll("\u00AD", "");
     const title = name ? `${name} — Квилба` : app;
     if (document.title !== title) document.title = title;
   };

@@ -106,9 +106,12 @@ export function createSearchScreen<Item extends { id: string }>(
     let filter = readFilter(owner, route);
     const { profile = null } = state.me ?? {};
     const fields = filterForm({ scope: route, filter, profile, choices: options.choices?.(filter) });
-    fill(main, html`${options.head()}${fields}<div class="${options.className}"></div><div></div>`);
+    fill(
+      main,
+      html`${options.head()}${fields}<h2 class="unseen">Найдено</h2><div class="${options.className}"></div><div></div>`,
+    );
     const form = main.querySelector("#searchForm") as HTMLFormElement;
-    const root = form.nextElementSibling as HTMLElement;
+    const root = main.querySelector("#searchForm ~ div") as HTMLElement;
     const isCurrent = () => !life.ended && form.isConnected && getOwner() === owner;
     const list = mountNearCards<Item>({
       root,
