@@ -177,5 +177,18 @@ export function createSuggestionDraftStore({ store, owner, epoch, token = uuid }
       expected = identityOf(view);
       return view;
     },
+
+    /** Throws away a version that stands beside the current text. */
+    remove: (id: string): Promise<SuggestionView | null> =>
+      update(
+        ({ current, backup, copies }) => [
+          current,
+          {
+            backup: id === `backup:${backup?.revision}` ? current : backup,
+            copies: copies.filter((copy) => copy.id !== id),
+          },
+        ],
+        "Черновик не удалён: аккаунт или хранилище изменились",
+      ),
   };
 }

@@ -55,6 +55,7 @@ test("two windows lose no text: the later one keeps a version, and only one", as
   expect(restored).toMatchObject({ text: "Второй", copies: [{ text: "Первый" }] });
   expect(await second.save(idea("Второй!"))).toMatchObject({ conflict: false, row: { text: "Второй!" } });
   await expect(first.restore("x", row)).rejects.toThrow("Черновик изменился в другом окне.");
+  expect(await second.remove(restored?.copies[0]?.id ?? "")).toMatchObject({ text: "Второй!", copies: [] });
 });
 
 test("what was typed before the stored text came replaces it, and the old one is among the versions", async () => {

@@ -121,6 +121,10 @@ export async function mountSuggestionForm({
     const copies = view.copies.map(({ id, kind, text }) => ({
       revision: id,
       text: `${kind}: ${text.slice(0, mostPreview)}`,
+      async remove() {
+        const left = await drafts.remove(id);
+        if (isCurrent() && left) showVersions(left);
+      },
     }));
     openVersions("Версии пожелания", copies, async (id) => {
       if (!isLatest(edit)) return;

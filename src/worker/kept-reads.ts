@@ -69,8 +69,8 @@ export const keptReads: Record<string, KeptRead> = {
   "chat-events": { item: ifAlive, isAlone: true, message: "id" },
   // the copy is shown without the places that this device has stopped sharing
   "chat-live-locations": { item: ifShared, isAlone: true },
-  // of no use without a network. But each upload begins with it, and only a read of this table can prove that the
-  // server is back
+  // of no use without a network. But each upload begins with it, and the reads of this table prove that the server is
+  // back
   "upload-staging": {},
   "files/*": { isMedia: true },
   avatar: { isMedia: true },
