@@ -28,7 +28,10 @@ const dayAlone =
   /(?:^|\s)(\d{1,2})-?го(?=\s*(?:$|[,.;!?])|\s+(?:[вкс]|до|после|утром|днем|вечером|\p{L}+(?:ть|ти|чь)(?:ся)?)(?!\p{L}))/u;
 /** The weekdays in the form that follows "в", from Sunday on. */
 const weekdays = ["воскресенье", "понедельник", "вторник", "среду", "четверг", "пятницу", "субботу"];
-const namedWeekday = new RegExp(`(?:^|\\s)во?\\s+(${weekdays.join("|")})(?!\\p{L})`, "u");
+const namedWeekday = new RegExp(
+  `(?:^|\\s)во?\\s+(?:(следующ|эт|ближайш)\\p{L}+\\s+)?(${weekdays.join("|")})(?!\\p{L})`,
+  "u",
+);
 /** "через неделю", "через 3 дня", "через полчаса". */
 const later =
   /(?:^|\s)через\s+(?:(\d{1,3}|пару|пол|полтора)\s*)?(минут[уы]?|час(?:а|ов)?|день|дня|дней|недел[юиь]|месяц(?:а|ев)?)(?!\p{L})/u;
@@ -37,7 +40,7 @@ const amounts: Record<string, number> = { пару: 2, пол: 0.5, полтор
 const hours =
   /(?:^|\s)[вк]\s+(\d{1,2})(?:\s*(\d\d))?(?=\s*(?:(?:ч|час(?:а|ов)?|утра|вечера|вечером|дня)(?!\p{L})|$|[,;.!?)](?!\d)))/u;
 /** "в 10 позвонить": an hour only where the sentence speaks of a day or a reminder. */
-const bareHours = /(?:^|\s)в\s+(\d{1,2})(?:\s+(\d\d))?(?![\p{L}\d]|[:./]\d|-\p{L})/u;
+const bareHours = /(?:^|\s)в\s+(\d{1,2})(?:\s+(\d\d))?(?![\p{L}\d]|[:./]\d|-[\p{L}\d])/u;
 const partOfDay = /^\s*(?:ч\.?\s+|час(?:а|ов)?\s+)?(утра|дня|вечера|вечером|ночи)(?!\p{L})/u;
 
 /** What follows a number that counts or names something: "1.5 литра", "в 2 магазинах", "в 5 кабинет". */
@@ -103,10 +106,13 @@ function readNamedDay(text: string, today: Date): Day | undefined {
   return { day: Number(day), month, year: year ? Number(year) : thisYear + Number(isOver) };
 }
 
-/** In how many days the named weekday comes, from 1 to 7: for the same day people say "today". */
+/** In how many days the named weekday comes: for the same day people say "today", and "next" is one of next week. */
 function daysToWeekday(text: string, today: number): number {
-  const day = weekdays.indexOf(namedWeekday.exec(text)?.[1] ?? "");
-  return day < 0 ? 0 : ((day - today + 6) % 7) + 1;
+  const [, which, name = ""] = namedWeekday.exec(text) ?? [];
+  if (!name) return 0;
+  const day = weekdays.indexOf(name);
+  // a week begins with Monday
+  return which === "следующ" ? 7 - ((today + 6) % 7) + ((day + 6) % 7) : ((day - today + 6) % 7) + 1;
 }
 
 /** Moves the date by what "через" names, and tells what is known by that. */
@@ -154,7 +160,7 @@ export function parseDictation(text: string, now: number = Date.now()): Dictatio
   const moved = goOn(date, said);
   if (words.has("послезавтра")) date.setDate(date.getDate() + 2);
   else if (words.has("завтра")) date.setDate(date.getDate() + 1);
-  else if (!words.has("сегодня")) date.setDate(date.getDate() + daysLeft);
+  else if (!words.has("сегодня")) date.setDate(date.getDate() + (moved ? daysLeft % 7 : daysLeft));
 
   const found = readNumbers(said);
   const named = found.day ?? readNamedDay(said, date);

@@ -45,6 +45,8 @@ const clockForms: [said: RegExp, written: (all: string, ...parts: string[]) => s
     /(\d{1,2})\s*(?:ч|час(?:а|ов)?)\.?\s*(\d{1,2})\s*(?:м|мин|минут[аы]?)(?!\p{L})/gu,
     (_, hour = "", minutes = "") => `${hour}:${minutes.padStart(2, "0")}`,
   ],
+  // "в 18-15", but no "в 10-15 минутах"
+  [/(?<=(?:^|\s)в\s+)(\d{1,2})-([0-5][05])(?![\d-]|\s*(?:час|мин))/g, (_, hour, minutes) => `${hour}:${minutes}`],
   [/(?<!\p{L})пол(?:овин[еу]\s+|\s*)(\d{1,2})-го/gu, (_, hour = "") => inHour(hour, 30)],
   [/(?<!\p{L})четверть\s+(\d{1,2})-го/gu, (_, hour = "") => inHour(hour, 15)],
   [/(?<!\d)(\d{1,2})\s+минут[аы]?\s+(\d{1,2})-го/g, (_, minutes = "", hour = "") => inHour(hour, Number(minutes))],
@@ -64,7 +66,7 @@ const clockForms: [said: RegExp, written: (all: string, ...parts: string[]) => s
 /** Takes a sentence in small letters, without "ё". */
 export function withDigits(text: string): string {
   const numbers = text
-    .replace(/(?<=(?<!\p{L})пол)(?=\p{L}+ого(?!\p{L}))/gu, " ")
+    .replace(/(?<=(?<!\p{L})пол)(?=\p{L}+[ое]го(?!\p{L}))/gu, " ")
     .replace(numberWords, (_, ten?: string, one?: string, word?: string) =>
       ten ? joinTens(ten, one) : inDigits(word ?? ""),
     );
