@@ -10,7 +10,8 @@ export const foldText = (text: string): string => text.normalize("NFKC").toLower
 export function searchedParts(query: string): string[] {
   const text = foldText(query).replace(/\s+/g, " ").trim();
   if (!text) return [];
-  return /\p{L}/u.test(text) ? [...new Set(text.split(" "))] : [text];
+  // "веб-дизайн" is also written "веб дизайн"
+  return /\p{L}/u.test(text) ? [...new Set(text.split(/[ ,-]+/).filter(Boolean))] : [text];
 }
 
 /** Makes the test for a search once, for many texts. It takes them folded. An empty search finds everything. */
