@@ -43,6 +43,19 @@ test("a button that is off while it works has the focus again, also when it was 
   await expect.poll(focused).toBe("b");
 });
 
+test("a button that is off while it works has the focus again also in a box without a place of its own", async () => {
+  find("ul").style.display = "contents";
+  const button = find('[data-open="b"]') as HTMLButtonElement;
+  button.focus();
+  button.disabled = true;
+  await expect.poll(focused).toBe("body");
+  find("main").append("Загружаем…");
+  await new Promise((done) => setTimeout(done, 50));
+  expect(focused()).toBe("body");
+  button.disabled = false;
+  await expect.poll(focused).toBe("b");
+});
+
 test("a dialog gives the focus back to the row from which it was opened, or to the next one", async () => {
   for (const [isGone, to] of [
     [false, "× b"],

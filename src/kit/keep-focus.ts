@@ -34,7 +34,9 @@ function placeOf(target: Element): Place {
   };
 }
 
-const isShown = (element: Element) => element.isConnected && element.checkVisibility();
+/** An element with `display: contents` has no box of its own, and the browser calls it invisible. */
+const isShown = (element: Element) =>
+  element.isConnected && (element.checkVisibility() || getComputedStyle(element).display === "contents");
 const isFree = (element: Element) => isShown(element) && !element.matches(":disabled, [inert] *");
 
 function take(element: Element | null | undefined): boolean {
