@@ -106,6 +106,44 @@ test("a closed forum is found, asked for, opened, and written in", async ({ peop
   await expect(boris.getByLabel("Название темы")).toHaveValue("Огурцы");
 });
 
+test("a forum opens on its page from the chat list, too, and its row shows what is new there", async ({ people }) => {
+  const { anna, boris } = people;
+  const join = (page: Page) =>
+    page.evaluate(async () => {
+      const groups = await (await fetch("/api/groups")).json();
+      const { id } = groups.find(({ title }: { title: string }) => title === "Сад и огород");
+      await fetch("/api/groups/join", { method: "POST", body: JSON.stringify({ group: id }) });
+    });
+  await join(boris);
+  await anna.getByRole("button", { name: "Заявки на вступление: Сад и огород · 1" }).click();
+  await anna.getByRole("button", { name: "Принять" }).click();
+  await expect(anna.getByText("Новых заявок нет")).toBeVisible();
+  await closeDialog(anna);
+  await expect(anna.locator(".invite-row")).toHaveCount(0);
+
+  const row = (page: Page) => page.locator(".chat-row", { hasText: "Сад и огород" });
+  await row(boris).click();
+  await boris.getByLabel("Название темы").fill("Томаты");
+  await boris.getByLabel("Текст темы").fill("Сеем в феврале?");
+  await boris.getByRole("button", { name: "Отправить" }).click();
+  await expect(boris.getByRole("heading", { name: "Томаты" })).toBeVisible();
+  await expect(row(anna)).toContainText("Борис: Томаты. Сеем в феврале?");
+  await expect(row(anna).locator(".unread")).toHaveText("1");
+  await row(anna).click();
+  await expect(anna.getByRole("heading", { name: "Томаты" })).toBeVisible();
+  await anna.goBack();
+  await expect(row(anna).locator(".unread")).toHaveCount(0);
+
+  // what was written in its conversation stays within reach
+  await row(anna).click();
+  await anna.getByRole("button", { name: "Переписка участников" }).click();
+  await expect(anna.locator("#messageInput")).toBeVisible();
+  await anna.goBack();
+  await expect(anna.getByRole("heading", { name: "Томаты" })).toBeVisible();
+  await anna.evaluate(() => window.quilbaBack?.());
+  await expect(row(anna)).toBeVisible();
+});
+
 test("the creator of a group invites somebody, who then finds everybody there", async ({ people }) => {
   const { anna, vera } = people;
   await openCatalogue(anna);

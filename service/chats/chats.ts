@@ -305,8 +305,10 @@ export function routes(app: Hono<Env>, service: Service): void {
       }
       case "read_at": {
         const newest = one<{ created: number | null }>(
-          "select max(created) as created from messages where chat = ?",
-          chat.id,
+          `select max(created) as created from (
+             select max(created) as created from messages where chat = @id
+             union all select max(created) from discussions where chat = @id)`,
+          { id: chat.id },
         );
         const readAt = Math.min(Number(value) || 0, newest?.created ?? 0);
         run("update members set read_at = max(read_at, ?) where chat = ? and account = ?", readAt, ...where);

@@ -22,6 +22,12 @@ interface Row {
   expires: number | null;
   media_name: string | null;
   media_mime: string | null;
+  /** The last entry on the page of a forum. */
+  entry_created: number | null;
+  entry_author: string | null;
+  entry_name: string | null;
+  entry_title: string | null;
+  entry_body: string | null;
   /** Who waits to be let into the reader's own community. */
   requests: number | null;
 }
@@ -56,7 +62,7 @@ export function needShown({ one, now }: Service, account: string, id: string): v
 const inboxQuery = `
   select chats.id, scope, ttl, chats.owner, format, context, section as notification_section, chats.created,
     draft, theme, mute_until, members.pinned, favorite, archived, read_at,
-    case scope when 'group' then chats.title else peers.name end as name, title,
+    case scope when 'group' then chats.title else peers.name end as name, chats.title,
     peers.id as peer, coalesce(peers.nickname, '') as nickname, ${visiblePhone("peers")} as phone,
     coalesce(json_extract(peers.profile, '$.city'), chats.city) as city,
     coalesce((select revision from avatars where account = peers.id), '') as avatar_revision,
@@ -65,7 +71,11 @@ const inboxQuery = `
     nullif(min(coalesce(last.expires, 9000000000000000), coalesce(members.expires, 9000000000000000)), 9000000000000000) as expires,
     files.name as media_name, files.mime as media_mime,
     (select count(*) from messages unread where chat = chats.id and unread.created > read_at
-      and sender <> @account and deleted = 0 and ${isVisible("unread")}) as unread,
+      and sender <> @account and deleted = 0 and ${isVisible("unread")})
+      + case chats.format when 'Форум' then (select count(*) from discussions fresh
+          where fresh.chat = chats.id and fresh.created > read_at and author <> @account) else 0 end as unread,
+    entry.created as entry_created, entry.author as entry_author, writers.name as entry_name,
+    entry.title as entry_title, entry.body as entry_body,
     ${revisionFor("chats.id", "@account")} as revision,
     case when chats.owner = @account then
       (select count(*) from members asking where asking.chat = chats.id and asking.status = 'pending') end as requests
@@ -75,16 +85,29 @@ const inboxQuery = `
       where chat = chats.id and ${isVisible("newest")} order by newest.created desc limit 1)
     left join accounts senders on senders.id = last.sender
     left join files on files.id = last.media
+    left join discussions entry on entry.id = case chats.format when 'Форум' then
+      (select id from discussions newest where newest.chat = chats.id order by newest.created desc limit 1) end
+    left join accounts writers on writers.id = entry.author
   -- demo groups are on a page of their own
   where members.account = @account and chats.id not like 'demo-group-%' and status = 'accepted' and (members.expires is null or members.expires > @now)
     and not ${isApart("peers.id", "@account")}
-  order by members.pinned desc, coalesce(last.created, chats.created) desc`;
+  order by members.pinned desc, 
+    max(coalesce(last.created, chats.created), coalesce(entry.created, 0)) desc`;
+
+const oneLine = (text: string): string => cutText(text.replace(/\s+/g, " "), 200);
+
+/** Whether the last thing in a forum was written on its page, and not in its conversation. */
+const endsOnPage = ({ entry_created, updated }: Row): boolean => (entry_created ?? 0) > (updated ?? 0);
 
 /** The last message as one line; in a group it begins with the author. */
 function previewOf(row: Row, account: string): string {
+  if (endsOnPage(row)) {
+    const writer = row.entry_author === account ? "Вы" : row.entry_name?.split(" ")[0];
+    return `${writer}: ${oneLine([row.entry_title, row.entry_body].filter(Boolean).join(". "))}`;
+  }
   if (row.body === null) return "";
   if (row.deleted) return "Сообщение удалено";
-  const text = cutText(row.body.replace(/\s+/g, " "), 200) || previewName(row);
+  const text = oneLine(row.body) || previewName(row);
   if (row.scope === "chat" || row.format === "Канал") return text;
   return `${row.sender === account ? "Вы" : row.sender_name?.split(" ")[0]}: ${text}`;
 }
@@ -95,14 +118,14 @@ export function routes(app: Hono<Env>, { all, now }: Service): void {
     const rows = all<Row>(inboxQuery, { account, now: now() });
     return context.json(
       rows.map((row) => {
-        const { created, sender, sender_name, body, deleted, expires, media_name, media_mime, requests, ...shown } =
-          row;
+        const { created, sender, sender_name, body, deleted, expires, media_name, media_mime, requests, ...more } = row;
+        const { entry_created, entry_author, entry_name, entry_title, entry_body, ...shown } = more;
         return {
           ...shown,
           ...(requests && { requests }),
           preview: previewOf(row, account),
           preview_expires: expires,
-          updated: row.updated ?? created,
+          updated: Math.max(row.updated ?? created, entry_created ?? 0),
         };
       }),
     );

@@ -57,6 +57,26 @@ test("who joins sees the row at once, with nothing unread", async () => {
   expect((await boris.get("/api/inbox")).body[0].unread).toBe(1);
 });
 
+test("the row of a forum shows what is new on its page, until somebody has read it there", async () => {
+  const group = await create({ format: "Форум" });
+  const write = (who: TestBrowser, id: string, fields: object) =>
+    who.post("/api/discussions", { group, id, ...fields });
+  const row = async (who: TestBrowser) => (await who.get("/api/inbox")).body[0];
+  await write(owner, "d1", { title: "Мази", body: "Чем мажете?" });
+  await join(boris, group);
+  expect(await row(boris)).toMatchObject({ unread: 0, preview: "Анна: Мази. Чем мажете?" });
+  world.clock.now += 1000;
+  await write(boris, "d2", { parent: "d1", body: "Ничем" });
+  expect(await row(boris)).toMatchObject({ unread: 0, preview: "Вы: Ничем", updated: world.clock.now });
+  expect(await row(owner)).toMatchObject({ unread: 1, preview: "Борис: Ничем" });
+  const mark = { scope: "group", target: group, action: "read_at", value: world.clock.now };
+  expect((await owner.post("/api/chat-options", mark)).body).toMatchObject({ readAt: world.clock.now });
+  expect((await row(owner)).unread).toBe(0);
+  world.clock.now += 1000;
+  await say(owner, group, "m1");
+  expect(await row(boris)).toMatchObject({ unread: 1, preview: "Анна: Привет" });
+});
+
 test("whoever the owner has turned away from an open group stays outside", async () => {
   const group = await create();
   await join(boris, group);

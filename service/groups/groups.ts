@@ -52,12 +52,13 @@ export function routes(app: Hono<Env>, service: Service): void {
   const statusOf = (group: string, account: string) =>
     one<{ status: string }>("select status from members where chat = ? and account = ?", group, account)?.status;
 
-  /** Adds a member. Messages from before don't count as unread. */
+  /** Adds a member. What was written before doesn't count as unread. */
   function setMember(group: string, account: string, status: string, note = "", inviter: string | null = null): void {
     run(
       `insert into members (chat, account, status, note, inviter, read_at)
          values (@group, @account, @status, @note, @inviter,
-           coalesce((select max(created) from messages where chat = @group), 0))
+           max(coalesce((select max(created) from messages where chat = @group), 0),
+             coalesce((select max(created) from discussions where chat = @group), 0)))
        on conflict (chat, account) do update set
          status = excluded.status, note = excluded.note, inviter = excluded.inviter, read_at = excluded.read_at`,
       { group, account, status, note, inviter },

@@ -1,4 +1,5 @@
 import type { App } from "../app/app";
+import { ownRow } from "../chats/own-row";
 import { createFormRun } from "../forms/form-run";
 import { mountNearCards } from "../forms/near-cards";
 import { createOnceForms } from "../forms/once-form";
@@ -7,7 +8,7 @@ import { unheard } from "../kit/faults";
 import { date } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
-import { isRecord, statusOf, textOf } from "../kit/records";
+import { isRecord, recordsOf, statusOf, textOf } from "../kit/records";
 import { longestMessage } from "../model/longest-texts";
 import type { GroupRecord } from "./group-record";
 import { createTopicAccessTransport } from "./topic-access-transport";
@@ -68,7 +69,8 @@ function page(group: GroupRecord, owner: string): Markup {
       <p class="hint">${format} · ${topic}</p><p class="plain-text" dir="auto">${description}</p>
       ${rules && html`<p class="hint plain-text" dir="auto">${rules}</p>`}
       <div>${group.owner === owner && html`<button class="choice" type="button" data-icon="request" data-group-requests="${id}">Заявки на вступление</button>`}
-        <button class="choice" type="button" data-icon="note" data-group-topics="${id}">Темы и материалы</button></div>
+        <button class="choice" type="button" data-icon="note" data-group-topics="${id}">Темы и материалы</button>
+        <button class="choice" type="button" data-icon="chats" data-conversation>Переписка участников</button></div>
       <p class="hint">Материалы и отдельное обсуждение. Прежние записи форума остаются ниже.</p>
       <form id="discussionForm" class="card"><label>Название темы<input name="title" required maxlength="120" autocomplete="off" placeholder=" "></label>
         <label>Текст темы<textarea name="body" required maxlength="${longestMessage}" rows="3" autocomplete="off" placeholder=" "></textarea></label>
@@ -127,6 +129,15 @@ export function openForumPage(app: App, owner: string, group: GroupRecord, discu
     if (shown === null) access.request(`/topics?${new URLSearchParams({ group: group.id })}`).catch(unheard);
     shown = reply;
     drawTopics(readTopics(reply), "Здесь пока нет сообщений");
+    markRead(reply);
+  }
+
+  /** The chat list counts what is new here. A mark that gets lost is set at the next opening. */
+  function markRead(reply: unknown): void {
+    const newest = recordsOf(reply).reduce((last, { created }) => Math.max(last, Number(created) || 0), 0);
+    if (newest <= (ownRow(app.state.chats, group.id)?.read_at ?? 0)) return;
+    const mark = { scope: "group", target: group.id, action: "read_at", value: newest };
+    app.api("chat-options", mark, owner).catch(unheard);
   }
 
   async function refresh(): Promise<void> {
@@ -138,6 +149,7 @@ export function openForumPage(app: App, owner: string, group: GroupRecord, discu
     }
   }
 
+  (main.querySelector("[data-conversation]") as HTMLElement).onclick = () => app.route("chats", { chat: group.id });
   showTopics(discussions);
   const forms = createOnceForms(owner, "forum");
   const send = (form: HTMLFormElement, fields: Record<string, unknown>) =>

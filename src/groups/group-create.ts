@@ -69,11 +69,12 @@ export function openSection(app: App) {
     if (!draft || !panel.isCurrent()) return;
     bindGroupDraftVersions(form, draft, panel.isCurrent);
     createFormRun(app.notice)("#groupForm", async () => {
+      const isForum = (form.elements.namedItem("format") as HTMLSelectElement).value === "Форум";
       const reply = await draft.submit((values) => app.api("groups", requestOf(values), owner));
       if (!panel.isCurrent()) return;
       panel.close();
       const id = isRecord(reply) && typeof reply.id === "string" ? reply.id : null;
-      await app.route("chats", id ? { chat: id } : { openList: true });
+      await app.route(isForum && id ? "groups" : "chats", id ? { chat: id } : { openList: true });
     });
     (form.querySelector("[type=submit]") as HTMLButtonElement).disabled = false;
   }

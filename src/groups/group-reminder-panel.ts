@@ -92,7 +92,7 @@ export async function openGroupReminderPanel(app: App, { now = serverNow } = {})
     if (cursor !== undefined) void load(cursor);
     if (groupChat === undefined) return;
     close();
-    void app.route("chats", { chat: groupChat });
+    void app.press({ chat: groupChat });
   };
   await load("");
 }

@@ -66,6 +66,7 @@ function createList() {
     app,
     main,
     openChat,
+    openRow: openChat,
     needProfile: () => true,
     refreshMessages,
     hasScreen: () => false,

@@ -21,6 +21,9 @@ import { createWaitingChats, type WaitingChatsOptions } from "./waiting-chats";
 export interface ChatListOptions {
   app: App;
   main: HTMLElement;
+  /** Opens what a row stands for: a conversation, or the page of a forum. */
+  openRow: (id: string) => Promise<void>;
+  /** Brings the conversation of `state` back to the screen. */
   openChat: (id: string) => Promise<void>;
   /** False sends the user to his profile first. */
   needProfile: () => boolean;
@@ -47,14 +50,24 @@ const redrawMs = 30_000;
 
 /** The screen "chats": the list, which a poll keeps fresh, and beside it the open conversation. One for the page. */
 export function createChatList(options: ChatListOptions) {
-  const { app, main, openChat, refreshMessages, hasScreen, getMissedCalls, lastCalls, now = serverNow } = options;
+  const {
+    app,
+    main,
+    openRow,
+    openChat,
+    refreshMessages,
+    hasScreen,
+    getMissedCalls,
+    lastCalls,
+    now = serverNow,
+  } = options;
   const { state } = app;
   const updateUnreadBadge = options.updateUnreadBadge ?? createUnreadBadge({ getOwner: app.getOwner, getMissedCalls });
   const rows = createInboxRows(app, options);
   const invitations = createGroupInvitations(app, reloadRows);
   const showWaitingChats = createWaitingChats(options);
-  const menu = createInboxMenu({ app, openChat, changeRow });
-  const search = createInboxSearchField({ ...options, drawRows });
+  const menu = createInboxMenu({ app, openChat: openRow, changeRow });
+  const search = createInboxSearchField({ ...options, openChat: openRow, drawRows });
   let inboxFilter: InboxFilter = "all";
   let rowLimit = rowsAtOnce;
   let rowCount = 0;

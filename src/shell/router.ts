@@ -63,6 +63,8 @@ export function createRouter({
   const navigation = createNavigationHistory({ state, getOwner, dismissTop, go });
   const { rememberNavigationHistory, forumHere, follow, keepDialog } = navigation;
   let departure = 0;
+  /** Whether the open forum was opened from another screen, to which Back returns. */
+  let isForumFromElsewhere = false;
   let visit = createLifetime();
 
   /** The ticket is current until the user leaves the screen or the account changes. */
@@ -121,6 +123,7 @@ export function createRouter({
     state.group = name === "groups" ? (chat ?? null) : null;
     const previous = state.route;
     const changed = previous !== name;
+    isForumFromElsewhere = state.group !== null && (changed || isForumFromElsewhere);
     const toTop = changed && name !== "chats" && !back && !followed;
     const life = beginVisit();
     const ticket = takeTicket();
@@ -160,7 +163,7 @@ export function createRouter({
       const chatBack = document.querySelector<HTMLElement>(".messenger.open #chatBack");
       if (chatBack?.onclick) await chatBack.onclick(new PointerEvent("click"));
       // returns from a forum to the list of communities
-      else if (state.group) await go(state.route, { back: true });
+      else if (state.group && !isForumFromElsewhere) await go(state.route, { back: true });
       else {
         const target = stack.pop();
         if (!(await go(target, { back: true }))) stack.push(target, state.route);
