@@ -67,7 +67,7 @@ test("a closed forum is found, asked for, opened, and written in", async ({ peop
   await anna.getByLabel("Название темы").fill("Ещё не дописано");
   await anna.getByRole("button", { name: "Обновить" }).click();
   await anna.getByRole("button", { name: "Ответить в теме" }).click();
-  await anna.getByLabel("Ответ").fill("Лучше в марте");
+  await anna.getByLabel("Ответ", { exact: true }).fill("Лучше в марте");
   await anna.locator("#replyForm").getByRole("button", { name: "Отправить" }).click();
   await expect(anna.locator(".entry")).toContainText("Лучше в марте");
   await expect(anna.getByLabel("Название темы")).toHaveValue("Ещё не дописано");

@@ -66,7 +66,6 @@ function createList() {
     app,
     main,
     openChat,
-    openRow: openChat,
     needProfile: () => true,
     refreshMessages,
     hasScreen: () => false,

@@ -10,7 +10,7 @@ import { messageOf, statusOf } from "../kit/records";
 import { serverNow } from "../kit/server-time";
 import { offerMediaPermissions } from "../media/permission-offer";
 import type { InboxRow } from "../model/chat-records";
-import { createGroupInvitations } from "./group-invitations";
+import type { GroupInvitations } from "./group-invitations";
 import { createInboxMenu } from "./inbox-menu";
 import { createInboxRows } from "./inbox-rows";
 import { emptyList, emptyPane, inboxFoot, inboxScreen } from "./inbox-screen";
@@ -21,8 +21,6 @@ import { createWaitingChats, type WaitingChatsOptions } from "./waiting-chats";
 export interface ChatListOptions {
   app: App;
   main: HTMLElement;
-  /** Opens what a row stands for: a conversation, or the page of a forum. */
-  openRow: (id: string) => Promise<void>;
   /** Brings the conversation of `state` back to the screen. */
   openChat: (id: string) => Promise<void>;
   /** False sends the user to his profile first. */
@@ -50,21 +48,13 @@ const redrawMs = 30_000;
 
 /** The screen "chats": the list, which a poll keeps fresh, and beside it the open conversation. One for the page. */
 export function createChatList(options: ChatListOptions) {
-  const {
-    app,
-    main,
-    openRow,
-    openChat,
-    refreshMessages,
-    hasScreen,
-    getMissedCalls,
-    lastCalls,
-    now = serverNow,
-  } = options;
+  const { app, main, openChat, refreshMessages, hasScreen, getMissedCalls, lastCalls, now = serverNow } = options;
   const { state } = app;
   const updateUnreadBadge = options.updateUnreadBadge ?? createUnreadBadge({ getOwner: app.getOwner, getMissedCalls });
+  const openRow = (id: string) => app.press({ chat: id });
   const rows = createInboxRows(app, options);
-  const invitations = createGroupInvitations(app, reloadRows);
+  /** Their code comes behind the list. */
+  let invitations: GroupInvitations | undefined;
   const showWaitingChats = createWaitingChats(options);
   const menu = createInboxMenu({ app, openChat: openRow, changeRow });
   const search = createInboxSearchField({ ...options, openChat: openRow, drawRows });
@@ -78,7 +68,7 @@ export function createChatList(options: ChatListOptions) {
     // the app's icon can wait until the list is drawn, and so can a look into the queue
     setTimeout(updateUnreadBadge, 0, state.chats);
     if (main.querySelector("#inboxList")) setTimeout(() => showWaitingChats().catch(unheard));
-    invitations.draw();
+    invitations?.draw();
     drawRows();
   }
 
@@ -143,15 +133,22 @@ export function createChatList(options: ChatListOptions) {
     renderChatList();
   }
 
+  async function loadInvitations(): Promise<void> {
+    const { createGroupInvitations } = await import("./group-invitations");
+    invitations ??= createGroupInvitations(app, reloadRows);
+    invitations.draw();
+    await invitations.load();
+  }
+
   async function chats(): Promise<void> {
     const ticket = app.takeTicket();
     const isKnown = rows.isLoaded() && (!state.chat || state.chats.some((row) => row.id === state.chat));
-    if (!rows.isLoaded()) invitations.forget();
-    void invitations.load();
+    if (!rows.isLoaded()) invitations?.forget();
     // a conversation that was begun a moment ago is in no copy of this device
     await Promise.all([isKnown || rows.load({ serverFirst: rows.isLoaded() }), lastCalls.prepare()]);
     if (!ticket.isCurrent()) return;
     showScreen();
+    loadInvitations().catch(unheard);
     // a new account begins with its profile
     if (state.me?.profile) void offerMediaPermissions();
     // the list is there already: a failure of its refresh is the next poll's business
@@ -191,8 +188,8 @@ export function createChatList(options: ChatListOptions) {
     },
     starredList: menu.showFavorites,
     ...search.actions,
-    inviteId: invitations.ask,
-    inviteAnswer: invitations.answer,
+    inviteId: (id) => invitations?.ask(id),
+    inviteAnswer: (answer, button) => invitations?.answer(answer, button),
   };
 
   return {

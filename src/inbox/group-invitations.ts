@@ -1,10 +1,23 @@
 import type { App } from "../app/app";
 import { orElse } from "../kit/faults";
-import { html } from "../kit/html";
+import { html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { isRecord } from "../kit/records";
 import type { InboxRow } from "../model/chat-records";
-import { type GroupInvite, inviteRow, requestsRow } from "./inbox-screen";
+
+interface GroupInvite {
+  /** The group. */
+  id: string;
+  title: string;
+  /** The name of the person who invites. */
+  name: string;
+}
+
+const inviteRow = ({ id, title }: GroupInvite): Markup =>
+  html`<button class="invite-row" type="button" data-invite-id="${id}"><span class="glyph">＋ </span>Приглашение: ${title}</button>`;
+
+const requestsRow = ({ id, name, requests }: InboxRow): Markup =>
+  html`<button class="invite-row" type="button" data-group-requests="${id}"><span class="glyph">＋ </span>Заявки на вступление: ${name} · ${requests}</button>`;
 
 const isInvite = (value: unknown): value is GroupInvite =>
   isRecord(value) && [value.id, value.title, value.name].every((field) => typeof field === "string");
@@ -66,3 +79,5 @@ export function createGroupInvitations(app: App, reload: () => Promise<void>) {
     },
   };
 }
+
+export type GroupInvitations = ReturnType<typeof createGroupInvitations>;

@@ -1,17 +1,8 @@
 import type { OwnProfile } from "../app/app";
 import type { InboxFilter } from "../chats/inbox-order";
 import { html, type Markup } from "../kit/html";
-import type { InboxRow } from "../model/chat-records";
 
 /** The two panes of the messenger: the list, and what stands beside it until a conversation opens. */
-
-export interface GroupInvite {
-  /** The group. */
-  id: string;
-  title: string;
-  /** The name of the person who invites. */
-  name: string;
-}
 
 /** "Важное" is no filter: it leads to the notes of that name. */
 const filterNames: [InboxFilter | "", string][] = [
@@ -21,12 +12,6 @@ const filterNames: [InboxFilter | "", string][] = [
   ["group", "Группы"],
   ["channel", "Каналы"],
 ];
-
-export const inviteRow = ({ id, title }: GroupInvite): Markup =>
-  html`<button class="invite-row" type="button" data-invite-id="${id}"><span class="glyph">＋ </span>Приглашение: ${title}</button>`;
-
-export const requestsRow = ({ id, name, requests }: InboxRow): Markup =>
-  html`<button class="invite-row" type="button" data-group-requests="${id}"><span class="glyph">＋ </span>Заявки на вступление: ${name} · ${requests}</button>`;
 
 /** The button is there only when the screen for finding people is. */
 export const emptyPane = (canFindPeople: boolean): Markup =>

@@ -4,7 +4,6 @@ import type { App, State } from "../app/app";
 import { bindButtonActions } from "../app/button-actions";
 import { createLastCalls } from "../calls/last-calls";
 import type { MissedCalls } from "../calls/missed-calls";
-import { ownRow } from "../chats/own-row";
 import { createFormRun } from "../forms/form-run";
 import { createChatList } from "../inbox/chat-list";
 import { dismiss } from "../kit/dialogs";
@@ -184,15 +183,9 @@ const groupAccess = createGroupThreadAccess({
   closeConversation: conversation.closeConversation,
   openChat: (id) => conversation.openChat(id),
 });
-/** A forum has a page of its own. A certain message, though, is in its conversation. */
-async function openRow(id: string, message?: string): Promise<void> {
-  const isForum = message === undefined && ownRow(state.chats, id)?.format === "Форум";
-  await (isForum ? router.route("groups", { chat: id }) : conversation.openChat(id, message));
-}
 const chatList = createChatList({
   app,
   main,
-  openRow,
   openChat: conversation.openChat,
   needProfile,
   refreshMessages: async () => {
@@ -272,7 +265,13 @@ const press = bindButtonActions(
   {
     close: () => dismiss(dialog),
     route: (name) => (getOwner() ? router.route(name, { openList: name === "chats" }) : boot()),
-    chat: (id, { dataset }) => openRow(id, dataset.replyJump ?? dataset.historyJump),
+    chat(id, { dataset }) {
+      const message = dataset.replyJump ?? dataset.historyJump;
+      // a forum has a page of its own; a certain message, though, is in its conversation
+      return !message && state.chats.some((row) => row.id === id && row.format === "Форум")
+        ? router.route("groups", { chat: id })
+        : conversation.openChat(id, message);
+    },
     // `about` names the subject of the conversation, such as a listing
     peer: (peer, { dataset }) => {
       dialog.close();

@@ -179,8 +179,7 @@ export function createConversation(options: ConversationOptions) {
 
     /** Opens the personal chat with a person, and creates it if necessary. */
     async startChat(peer: string, context = "", listing: string | null = null): Promise<void> {
-      if (!needProfile(() => app.press({ peer, about: context, ...(listing !== null && { aboutListing: listing }) })))
-        return;
+      if (!needProfile(() => app.press({ peer, about: context, aboutListing: listing ?? "" }))) return;
       const ticket = starts.take();
       const reply = await app.api("chats", { peer, context, listing });
       if (!isRecord(reply) || typeof reply.id !== "string") throw new Error("Не удалось загрузить данные");
