@@ -8,7 +8,6 @@ import { elementOf, fill } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { messageOf, statusOf } from "../kit/records";
 import { serverNow } from "../kit/server-time";
-import { offerMediaPermissions } from "../media/permission-offer";
 import type { InboxRow } from "../model/chat-records";
 import type { GroupInvitations } from "./group-invitations";
 import { createInboxMenu } from "./inbox-menu";
@@ -150,7 +149,7 @@ export function createChatList(options: ChatListOptions) {
     showScreen();
     loadInvitations().catch(unheard);
     // a new account begins with its profile
-    if (state.me?.profile) void offerMediaPermissions();
+    if (state.me?.profile) import("../media/permission-offer").then((code) => code.offerMediaPermissions(), unheard);
     // the list is there already: a failure of its refresh is the next poll's business
     if (isKnown) reloadRows().catch(unheard);
     if (state.chat) await openChat(state.chat);

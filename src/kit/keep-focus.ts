@@ -59,10 +59,10 @@ export function keepFocus(): void {
   /** Where the focus came from, by the dialog or the pane that it went into. */
   const origins = new WeakMap<Element, Place>();
   let left: Place | null = null;
-  let isPressing = false;
+  let pressed: EventTarget | null = null;
   let lost: Place | null = null;
   let lostAt = 0;
-  /** The list that has the focus until the successor is drawn. */
+  /** The row or the list that has the focus, unless what was lost comes back soon. */
   let standIn: Element | null = null;
   const changes = new MutationObserver(handOver);
 
@@ -95,7 +95,8 @@ export function keepFocus(): void {
       if (!row || !isShown(row) || !(takeFirst(row, kind) || takeFirst(row, anyControl))) continue;
       // a pane that only covers another one gives the focus back
       if (element.isConnected) origins.set(row, place);
-      return true;
+      standIn = document.activeElement;
+      return false;
     }
     const list = around[0];
     const heading = list?.querySelector("h1, h2, h3");
@@ -107,15 +108,15 @@ export function keepFocus(): void {
     const active = document.activeElement;
     const isOpen = active === document.body || active === null || active === standIn;
     if (!lost || !isOpen || performance.now() - lostAt > (standIn ? patienceMs : workMs)) settle();
-    else if (standIn ? lost.twin && takeFirst(document.body, lost.twin) : findHeir(lost)) settle();
+    else if (standIn ? take(lost.target) || takeFirst(document.body, lost.twin) : findHeir(lost)) settle();
   }
 
   document.addEventListener(
     "mousedown",
-    () => {
-      isPressing = true;
+    (event) => {
+      pressed = event.target;
       setTimeout(() => {
-        isPressing = false;
+        pressed = null;
       });
     },
     { capture: true },
@@ -125,14 +126,14 @@ export function keepFocus(): void {
     const place = placeOf(target);
     const wanted = target === standIn ? lost : null;
     // a press beside everything takes the focus away on purpose; a row that only moves loses it, too
-    const wasPressed = isPressing;
+    const isMeant = pressed instanceof Node && !target.contains(pressed);
     left = place;
     if (relatedTarget) return;
     queueMicrotask(() => {
-      if (document.activeElement !== document.body || (wasPressed && isFree(target))) return;
+      if (document.activeElement !== document.body || (isMeant && isFree(target))) return;
       // the end of typing: the focus would bring the keyboard of a phone back
       if (isShown(target) && target.matches("input, textarea")) return;
-      lost = wanted ? { ...place, twin: wanted.twin, kind: wanted.kind } : place;
+      lost = wanted ? { ...wanted, path: place.path } : place;
       lostAt = performance.now();
       standIn = null;
       changes.observe(document.body, { childList: true, subtree: true, attributeFilter: ["disabled", "inert"] });

@@ -84,6 +84,7 @@ export function startVoiceAttempt(options: VoiceAttemptOptions): VoiceAttempt {
   });
   let recording: MediaRecording | null = null;
   let fate: "deliver" | "keep" | "drop" = "deliver";
+  const wasFocused = document.activeElement === button;
   const isCurrent = () => fate === "deliver" && button.isConnected;
 
   function end(as = fate): void {
@@ -128,6 +129,8 @@ export function startVoiceAttempt(options: VoiceAttemptOptions): VoiceAttempt {
     };
     markButton(button, true);
     button.disabled = false;
+    // the disabled button had lost the focus
+    if (wasFocused && document.activeElement === document.body) button.focus();
     showVoiceControls({ status, stream, recorder, life, notify, onFinish: finish, onDrop: () => end("drop") });
     void keepScreenOn(life);
     return started;

@@ -3,6 +3,7 @@ import { isMuted } from "../chats/chat-row";
 import { displayChatName } from "../chats/display-name";
 import { followTimeZone } from "../chats/time-zone-change";
 import { followChangedPreviews } from "../inbox/changed-previews";
+import { unheard } from "../kit/faults";
 import { keepFocus } from "../kit/keep-focus";
 import { say } from "../kit/say";
 import type { InboxRow } from "../model/chat-records";
@@ -39,6 +40,9 @@ export function openAfterStart(app: App, conversation: Conversation, renderChatL
   sayNewMessages(isOpen);
   followTitle(app.main);
   followChangedPreviews(app, isOpen);
+  // shows people under the names that they have in the phone's contacts
+  if (window.QuilbaPlugins?.PhoneContacts)
+    import("../contacts/peer-names").then(({ openPeerNames }) => openPeerNames(app, renderChatList)).catch(unheard);
   followTimeZone(app.main, () => {
     conversation.redraw();
     renderChatList();

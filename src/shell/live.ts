@@ -19,7 +19,7 @@ import { createAccountDeparture } from "../offline/account-departure";
 import { createOutbox } from "../outbox/outbox";
 import { parseMessageNotificationRoute } from "../push/message-notification-route";
 import * as offlineStore from "../store/offline-store";
-import { setupNearbyLocation, startLocation } from "../territory/nearby-location";
+import { setLocationOwner } from "../territory/location-owner";
 import { loadSearchPreferences } from "../territory/search-preferences";
 import { createConversation } from "../thread/conversation";
 import { createDemoReceiptClient, visibleReceiptIds } from "../thread/demo-receipt-client";
@@ -230,7 +230,10 @@ const boot = createBoot({
   settle() {
     conversation.prepare();
     queueTriggers.resume();
-    startLocation();
+    import("../territory/nearby-location").then(({ setupNearbyLocation, startLocation }) => {
+      setupNearbyLocation(getOwner);
+      startLocation();
+    }, unheard);
     greeted = greetNewAccount();
     void openEarly();
     void showPhotos(getOwner() ?? "", state.chats);
@@ -256,7 +259,7 @@ const boot = createBoot({
 /* ---------- Listeners and timers ---------- */
 
 const queueTriggers = outbox.bind();
-setupNearbyLocation(getOwner);
+setLocationOwner(getOwner);
 bindScreenLifecycle({ document, events: window, save: () => departure.hasBegun() || screenResume.save() });
 router.bindHistory();
 $("#brand").onclick = () => (getOwner() ? router.route("chats") : boot());
@@ -327,15 +330,11 @@ window.__quilbaBootReady = boot();
 // also after a failed start: the menu then has the check of the connection
 window.__quilbaBootReady
   .then(openEarly)
-  .then(async () => {
+  .then(() => {
     document.documentElement.dataset.quilbaSettled = "";
-    const { openAfterStart } = await import("./after-start");
-    openAfterStart(app, conversation, chatList.renderChatList);
   })
   .catch(unheard);
-// shows people under the names that they have in the phone's contacts
-if (window.QuilbaPlugins?.PhoneContacts)
-  window.__quilbaBootReady
-    .then(() => import("../contacts/peer-names"))
-    .then(({ openPeerNames }) => openPeerNames(app, chatList.renderChatList))
-    .catch(unheard);
+window.__quilbaBootReady
+  .then(() => import("./after-start"))
+  .then(({ openAfterStart }) => openAfterStart(app, conversation, chatList.renderChatList))
+  .catch(unheard);

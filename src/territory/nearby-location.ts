@@ -1,6 +1,7 @@
 import { currentPosition, followPosition } from "../kit/device-position";
 import { reportFault } from "../kit/faults";
 import { isRecord } from "../kit/records";
+import { locationOwner, setLocationOwner } from "./location-owner";
 
 /**
  * The position of the device, as far as the user allows its use. Each account chooses that on each device, and
@@ -34,7 +35,6 @@ const sameMs = 60_000;
 const sameDegrees = 0.0005;
 
 const keyOf = (owner: string) => `quilba-location-${owner}`;
-let getOwner: () => string | null = () => null;
 let stopFollowing = () => {};
 
 function parse(text: string | null): LocationPreference {
@@ -70,17 +70,17 @@ function writePreference(owner: string, preference: LocationPreference): void {
   }
 }
 
-export const locationMode = (): LocationMode => readPreference(getOwner()).mode;
+export const locationMode = (): LocationMode => readPreference(locationOwner()).mode;
 
 export function nearbyPoint(): NearbyPoint | null {
-  const { lat, lng, updated = 0 } = readPreference(getOwner());
+  const { lat, lng, updated = 0 } = readPreference(locationOwner());
   const isKnown = Number.isFinite(lat) && Number.isFinite(lng) && Date.now() - updated < freshMs;
   return isKnown ? { lat: lat as number, lng: lng as number } : null;
 }
 
 /** Stores the position, unless the user has switched that off meanwhile in any window. */
 export function keepPosition({ coords, timestamp }: GeolocationPosition): void {
-  const owner = getOwner();
+  const owner = locationOwner();
   const saved = readPreference(owner);
   if (!owner || saved.mode === "off") return;
   const { latitude: lat, longitude: lng, accuracy } = coords;
@@ -99,7 +99,7 @@ export function stopLocation(): void {
 /** Reads the position in the way that the user has chosen. `reporter` shows the result while it is on the page. */
 export function startLocation(reporter?: HTMLElement): void {
   stopLocation();
-  const { mode } = readPreference(getOwner());
+  const { mode } = readPreference(locationOwner());
   if (mode === "off" || document.hidden) return;
   const tell = (text: string) => {
     if (reporter?.isConnected) reporter.textContent = text;
@@ -122,7 +122,7 @@ export function startLocation(reporter?: HTMLElement): void {
 
 /** Stores the choice. Switching it off also deletes the stored position. */
 export function chooseLocationMode(mode: LocationMode, reporter?: HTMLElement): void {
-  const owner = getOwner();
+  const owner = locationOwner();
   if (!owner) return;
   writePreference(owner, mode === "off" ? { mode } : { ...readPreference(owner), mode });
   startLocation(reporter);
@@ -130,12 +130,12 @@ export function chooseLocationMode(mode: LocationMode, reporter?: HTMLElement): 
 
 /** Tells this module the account of the page. Reading the position begins only with `startLocation`. */
 export function setupNearbyLocation(owner: () => string | null): void {
-  getOwner = owner;
+  setLocationOwner(owner);
   document.addEventListener("visibilitychange", () => (document.hidden ? stopLocation() : startLocation()));
   window.addEventListener("pagehide", stopLocation);
   // reacts only to another choice: if a new position also counted, two windows would wake each other forever
   window.addEventListener("storage", ({ key, oldValue, newValue }) => {
-    const id = getOwner();
+    const id = locationOwner();
     if (id && key === keyOf(id) && parse(oldValue).mode !== parse(newValue).mode) startLocation();
   });
 }
