@@ -1,4 +1,5 @@
 import type { ContentfulStatusCode } from "hono/utils/http-status";
+import { inSeconds } from "../src/kit/formats";
 
 /** A refusal with its HTTP status and the text for the user. */
 export class Refusal extends Error {
@@ -15,4 +16,4 @@ export const accountChanged = () => new Refusal(409, "Аккаунт измен�
 
 /** A refusal after too many tries. The pages count the time down. */
 export const pause = (before: string, retryAfterMs: number) =>
-  new Refusal(429, `${before} через ${Math.ceil(retryAfterMs / 1000)} секунд`, { retryAfterMs });
+  new Refusal(429, `${before} через ${inSeconds(Math.ceil(retryAfterMs / 1000))}`, { retryAfterMs });

@@ -40,7 +40,7 @@ test("a photo, a film and a document outlive reloads without a network, and arri
   await expect.poll(() => network.calls).toContain("POST /api/chat-options");
   await anna.reload();
   await expect(anna.locator("#messageInput")).toHaveValue("Вот такой рассвет");
-  await expect(card(anna)).toContainText("Ладога.png0.0 МБ · ещё не отправлено");
+  await expect(card(anna)).toContainText("Ладога.png0,0 МБ · ещё не отправлено");
 
   await context.setOffline(true);
   await anna.reload();

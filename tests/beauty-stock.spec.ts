@@ -61,7 +61,7 @@ test("what is written off is written off once: with a failing service, a killed 
   page = await openWindow(context);
   await openStock(page, network.address);
   await expect(status(page)).toHaveText("Движение сохранено", { timeout: 20_000 });
-  await expect(balance(page)).toHaveText("7.5 мл");
+  await expect(balance(page)).toHaveText("7,5 мл");
   await expect(move(page).locator("[name=reason]")).toHaveValue("");
 
   // an outage: the second window shows the same movement, and whoever presses first has sent it
@@ -79,7 +79,7 @@ test("what is written off is written off once: with a failing service, a killed 
       if ((await button(one).textContent()) === repeat && (await button(one).isEnabled())) await button(one).click();
       await expect(button(one)).toHaveText("Сохранить движение", { timeout: 1000 });
     }).toPass({ timeout: 30_000 });
-    await expect(balance(one)).toHaveText("6.5 мл", { timeout: 20_000 });
+    await expect(balance(one)).toHaveText("6,5 мл", { timeout: 20_000 });
   }
   expect(await moved(service)).toEqual(["Брак", "Пролили"]);
 
@@ -162,7 +162,7 @@ test("a branch gets its materials once, and a visit there uses up what its norm 
   await expect(transfer.locator("button").first()).toBeEnabled();
   await transfer.locator("button").first().click();
   await expect(status(page)).toHaveText("Перемещение сохранено; общий запас не изменился", { timeout: 20_000 });
-  await expect(page.locator("#stores .stores tbody tr")).toHaveText("КраскаЦентр1.5 мл");
+  await expect(page.locator("#stores .stores tbody tr")).toHaveText("КраскаЦентр1,5 мл");
 
   const recipe = page.locator("#recipe");
   const norm = page.locator("tr", { has: page.locator("[data-recipe-edit]") });
@@ -175,14 +175,14 @@ test("a branch gets its materials once, and a visit there uses up what its norm 
   await recipe.locator("[name=quantity]").fill("0.75");
   await recipe.locator("button").first().click();
   await expect(norm).toHaveCount(1);
-  await expect(norm).toContainText("0.75 мл");
+  await expect(norm).toContainText("0,75 мл");
 
   service.change((inside) =>
     writeOff(inside, { id: "visit-of-vera-1", source: "online", org: "salon", branch: "centre", service: "colour" }),
   );
   await page.reload();
   await expect(page.locator("tr", { hasText: "Онлайн · visit-of-ver" })).toContainText("4,61");
-  await expect(page.locator("#stores .stores tbody tr")).toHaveText("КраскаЦентр0.75 мл");
+  await expect(page.locator("#stores .stores tbody tr")).toHaveText("КраскаЦентр0,75 мл");
   await page.getByRole("button", { name: "Убрать из техкарты" }).click();
   await page.locator(".question").getByRole("button", { name: "Убрать" }).click();
   await expect(status(page)).toHaveText("Норма отключена; история сохранена");

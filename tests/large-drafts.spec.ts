@@ -32,7 +32,7 @@ test("a large file outlives reloads without a network, arrives as it was, and go
   await expect(anna.locator("html")).toHaveAttribute("data-offline-preparation", "ready", { timeout: 30_000 });
   await anna.context().setOffline(true);
   await anna.locator("#chatUpload").setInputFiles(path);
-  await expect(card(anna)).toContainText("Фото с дачи.zip20.0 МБ · ещё не отправлено");
+  await expect(card(anna)).toContainText("Фото с дачи.zip20,0 МБ · ещё не отправлено");
   await anna.locator("#messageInput").fill("Всё лето");
   await expect(storing(anna)).toHaveCount(0, { timeout: 30_000 });
   await anna.reload();
@@ -67,7 +67,7 @@ test("a large file outlives reloads without a network, arrives as it was, and go
   await expect(anna.locator(".bubble")).toHaveCount(1);
   await expect(card(anna)).toHaveCount(0);
   const rows = await openDrafts(anna);
-  await expect(rows).toContainText("Фото с дачи.zip · 20.0 МиБ");
+  await expect(rows).toContainText("Фото с дачи.zip · 20,0 МиБ");
   await anna.getByRole("button", { name: "Удалить большой черновик" }).click();
   await anna.getByRole("button", { name: "Удалить черновик навсегда" }).click();
   await expect(rows).toHaveCount(0);

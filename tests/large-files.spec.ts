@@ -115,7 +115,7 @@ test("a film that was sent plays and is saved without a network, until nobody ne
   await press(page, "Выбрать чаты");
   await dialog.getByRole("checkbox", { name: "Борис" }).check();
   await press(page, "Рассчитать объём");
-  await expect(dialog).toContainText("Можно убрать копий: 1 · примерно 0.00 МБ.");
+  await expect(dialog).toContainText("Можно убрать копий: 1 · примерно 0,00 МБ.");
   await expect(dialog).toContainText("Освободят место не сразу: 1. Они есть и в «Черновиках вложений» переписки");
   await press(page, "Очистить выбранный кэш");
   await expect(dialog).toContainText("Файлов сохранено для других записей: 1.");

@@ -124,7 +124,7 @@ test("work is found near a point, the nearest first", async ({ anna, boris }) =>
   await anna.getByRole("button", { name: "Разделы" }).tap();
   await anna.getByRole("button", { name: "Работа рядом" }).tap();
   await expect(anna.locator(".listing-row h3")).toHaveText(["Пешком по центру", "На другом берегу"]);
-  await expect(anna.locator(".count")).toHaveText("2 объявлений · сначала ближайшие · до 500 последних");
+  await expect(anna.locator(".count")).toHaveText("2 объявления · сначала ближайшие · до 500 последних");
   await anna.getByRole("button", { name: "Акции и предложения" }).tap();
   await expect(anna.locator(".listing-row")).toHaveCount(5);
 });

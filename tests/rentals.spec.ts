@@ -1,5 +1,6 @@
 import type { Page } from "@playwright/test";
 import { addListing } from "../bench/_listings";
+import { dayName } from "../src/kit/formats";
 import type { FaultyNetwork } from "./faulty-network";
 import { expect, openApp } from "./service";
 import { overBadLine, test } from "./two-people";
@@ -49,7 +50,7 @@ overBadLine(
     const dialog = anna.locator("#modal");
     await expect(dialog.locator(".total")).toHaveText("3 500 ₽ за ночь");
     await choose(anna, `${year}-01-30`, `${year}-02-02`);
-    await expect(dialog.locator(".total")).toHaveText("3 ночей · 10 500 ₽");
+    await expect(dialog.locator(".total")).toHaveText("3 ночи · 10 500 ₽");
 
     // it arrives, and nobody hears of it
     network.next("POST /api/rental-bookings", "broken answer");
@@ -59,7 +60,7 @@ overBadLine(
     // the page was killed meanwhile
     await anna.goto("about:blank");
     await openCalendar(anna, network);
-    await expect(dialog.locator(".total")).toHaveText("3 ночей · 10 500 ₽");
+    await expect(dialog.locator(".total")).toHaveText("3 ночи · 10 500 ₽");
     await send.click();
     await expect(dialog.locator(".total")).toHaveText("3 500 ₽ за ночь");
     await expect(dialog.locator(".stay")).toHaveCount(1);
@@ -70,7 +71,7 @@ overBadLine(
     service.change(({ run }) => run("update listings set price = 4000 where id = ?", id));
     await send.click();
     await expect(dialog.locator(".form-error.error")).toContainText("теперь 4 000 ₽ за ночь");
-    await expect(dialog.locator(".total")).toHaveText("2 ночей · 8 000 ₽");
+    await expect(dialog.locator(".total")).toHaveText("2 ночи · 8 000 ₽");
     await askFor(boris, id, `${year}-06-10`, `${year}-06-11`);
     await choose(anna, `${year}-06-09`, `${year}-06-11`);
     await send.click();
@@ -138,7 +139,7 @@ test("of two guests who want the same nights one stays, also when the owner conf
   expect(await askFor(vera, flat, `${year}-02-28`, `${year}-02-29`)).toBe(400);
 
   const windows = [boris, await boris.context().newPage()];
-  const booking = (page: Page, start: string) => page.locator(".booking", { hasText: start });
+  const booking = (page: Page, start: string) => page.locator(".booking", { hasText: dayName(start) });
   for (const page of windows) {
     await openApp(page, service, "#bookings");
     await expect(page.locator(".booking")).toHaveCount(3);

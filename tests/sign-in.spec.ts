@@ -91,7 +91,7 @@ test("an old code is not sent, and the way back leads to a new one", async ({ pa
 
 test("a reload in the middle: the page knows how long to wait for the next code", async ({ page, service }) => {
   const fields = { nickname: "gleb_1", email: "gleb@mail.example" };
-  const wait = /^Повторный код можно запросить через \d+ секунд$/;
+  const wait = /^Повторный код можно запросить через \d+ секунд[уы]?$/;
   await openLogin(page, service, fields);
   await requestCode(page);
   await page.reload();

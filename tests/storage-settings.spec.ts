@@ -51,7 +51,7 @@ test("space that was freed goes to what had waited for it; a favourite stays", a
     await dialog.getByRole("button", { name: "Сохранить настройку" }).click();
     await expect(status).toContainText("Настройка сохранена");
   };
-  await expect(dialog.locator("[data-usage]")).toContainText(/примерно \d+\.\d МБ/);
+  await expect(dialog.locator("[data-usage]")).toContainText(/примерно \d+,\d МБ/);
   await choose("small");
 
   const other = await browser.newContext();
@@ -88,9 +88,9 @@ test("space that was freed goes to what had waited for it; a favourite stays", a
   await dialog.getByRole("button", { name: "Выбрать чаты" }).click();
   await dialog.getByRole("checkbox", { name: "anna" }).check();
   await dialog.getByRole("button", { name: "Рассчитать объём" }).click();
-  await expect(dialog).toContainText("Можно убрать копий: 1 · примерно 9.00 МБ. Избранных защищено: 1.");
+  await expect(dialog).toContainText("Можно убрать копий: 1 · примерно 9,00 МБ. Избранных защищено: 1.");
   await dialog.getByRole("button", { name: "Очистить выбранный кэш" }).click();
-  await expect(dialog).toContainText("Убрано копий из выбранных чатов: 1. Освобождено примерно 9.00 МБ.");
+  await expect(dialog).toContainText("Убрано копий из выбранных чатов: 1. Освобождено примерно 9,00 МБ.");
 
   await prepare();
   await expect(status).toContainText("Сохранено вложений: 2.", { timeout: 30_000 });

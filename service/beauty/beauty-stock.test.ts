@@ -65,7 +65,7 @@ test("a visit uses up the store of its branch once, at the cost of that day", as
   await norm(1, 1);
   for (const _ of [1, 2]) await norm(30_250, 615);
   for (const id of ["v1", "v1", "v2"]) complete(id);
-  expect(() => complete("v3")).toThrow("«Краска» — нужно 30.25 мл, есть 0 мл");
+  expect(() => complete("v3")).toThrow("«Краска» — нужно 30,25 мл, есть 0 мл");
   await norm(30_250, 999);
 
   const all = await materials();
@@ -81,10 +81,10 @@ test("a visit uses up the store of its branch once, at the cost of that day", as
   await norm(0, 0, { active: false });
   const done = service.all<{ action: string }>("select action from crm_changes").map(({ action }) => action);
   expect(done.slice(-5)).toEqual([
-    "Перемещение: «Краска», 60.5 мл",
-    "Норма техкарты: «Краска», 0.001 мл",
-    "Норма техкарты: «Краска», 30.25 мл",
-    "Норма техкарты: «Краска», 30.25 мл",
+    "Перемещение: «Краска», 60,5 мл",
+    "Норма техкарты: «Краска», 0,001 мл",
+    "Норма техкарты: «Краска», 30,25 мл",
+    "Норма техкарты: «Краска», 30,25 мл",
     "Убрано из техкарты: «Краска»",
   ]);
   complete("v3");

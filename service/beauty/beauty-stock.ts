@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
-import { inUnits, toThousandths } from "../../src/kit/thousandths";
+import { amount, toThousandths } from "../../src/kit/thousandths";
 import { choiceOf, idOf, neededText, readBody, textOf, wholeOf } from "../body";
 import { once } from "../once";
 import { Refusal } from "../refusal";
@@ -145,7 +145,7 @@ export function writeOff(service: Service, { id, source, org, branch, service: p
   if (missing.length > 0) {
     const lines = missing.map(
       ({ title, unit, quantity, balance }) =>
-        `«${title}» — нужно ${inUnits(quantity)} ${unit}, есть ${inUnits(balance)} ${unit}`,
+        `«${title}» — нужно ${amount(quantity, unit)}, есть ${amount(balance, unit)}`,
     );
     throw new Refusal(422, `На складе объекта не хватает материалов: ${lines.join("; ")}. Визит не завершён.`);
   }
@@ -269,14 +269,14 @@ export function routes(app: Hono<Env>, service: Service): void {
         // a device forgets a refused movement, so a late copy of the request must not be applied either
         if (!isReceipt && balance < quantity && !allow_negative)
           return {
-            refusal: `На общем складе не хватает: «${title}» — ${inUnits(balance)} ${unit}. Списание отклонено.`,
+            refusal: `На общем складе не хватает: «${title}» — ${amount(balance, unit)}. Списание отклонено.`,
           };
         move(service, { org, item, source: isReceipt ? null : "", target: isReceipt ? "" : null, quantity, reason });
         noteChange(
           service,
           org,
           account,
-          `${isReceipt ? "Приход" : "Списание"}: «${title}», ${inUnits(quantity)} ${unit}`,
+          `${isReceipt ? "Приход" : "Списание"}: «${title}», ${amount(quantity, unit)}`,
         );
         const after = isReceipt ? balance + quantity : balance - quantity;
         return { negative: after < 0, balance: after / 1000 };
@@ -357,7 +357,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       quantity,
       unitCost,
     );
-    if (isNew) noteChange(service, org, account, `Норма техкарты: «${title}», ${inUnits(quantity)} ${unit}`);
+    if (isNew) noteChange(service, org, account, `Норма техкарты: «${title}», ${amount(quantity, unit)}`);
     return context.json({ ok: true });
   });
 
@@ -378,9 +378,9 @@ export function routes(app: Hono<Env>, service: Service): void {
       if (readStore(org, source) === readStore(org, target)) throw new Refusal(422, "Выберите два разных склада.");
       const { title, unit, balance } = itemOf(org, item, source);
       if (balance < quantity)
-        throw new Refusal(422, `На складе отправителя не хватает: «${title}» — ${inUnits(balance)} ${unit}.`);
+        throw new Refusal(422, `На складе отправителя не хватает: «${title}» — ${amount(balance, unit)}.`);
       move(service, body);
-      noteChange(service, org, account, `Перемещение: «${title}», ${inUnits(quantity)} ${unit}`);
+      noteChange(service, org, account, `Перемещение: «${title}», ${amount(quantity, unit)}`);
       return { ok: true };
     });
     return context.json({ ok: true });

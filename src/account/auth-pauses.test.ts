@@ -230,7 +230,7 @@ test("a pause that is over is told once, and only of its own contact", async () 
   waits.follow();
   waits.takeCodeRefusal("x", pauseOf(2_000));
   expect([line.textContent, waits.pausesCode("x")]).toEqual([
-    "Слишком много неверных попыток. Повторите через 2 секунд",
+    "Слишком много неверных попыток. Повторите через 2 секунды",
     true,
   ]);
   vi.advanceTimersByTime(2_000);

@@ -4,11 +4,11 @@ import { needChoice } from "../forms/long-choices";
 import { ask } from "../kit/dialogs";
 import { html, type Markup } from "../kit/html";
 import { isRecord, recordsOf, textOf } from "../kit/records";
-import { inUnits } from "../kit/thousandths";
+import { amount, inUnits } from "../kit/thousandths";
 import { choice, deeds, fact, input, kopecks, longTable, moment, noRecords, sum, table, what } from "./crm-parts";
 import type { CrmPage, CrmPart } from "./crm-sections";
 import { type CrmView, recordOptions } from "./crm-view";
-import { amount, readItems, type StockItem } from "./stock-records";
+import { readItems, type StockItem } from "./stock-records";
 
 /** The materials of a salon: how much each branch has, and how much one procedure uses up. */
 

@@ -2,7 +2,7 @@ import { openMemberChat } from "../contacts/member-chat";
 import { sendingFailure } from "../forms/form-draft";
 import { ask } from "../kit/dialogs";
 import { orElse, unheard } from "../kit/faults";
-import { shortDateTime } from "../kit/formats";
+import { counted, decimal, shortDateTime } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { money } from "../kit/money";
@@ -15,7 +15,7 @@ import { moment } from "./crm-parts";
 
 const rating = ({ reviews, stars }: OfferedService): Markup =>
   reviews > 0
-    ? html`<p data-icon="star-on"><span class="glyph">★ </span>${stars.toFixed(1)} · ${reviews} отзывов</p>`
+    ? html`<p data-icon="star-on"><span class="glyph">★ </span>${decimal(stars)} · ${counted(reviews, ["отзыв", "отзыва", "отзывов"])}</p>`
     : html`<p data-icon="star"><span class="glyph">☆ </span>Пока нет публичных отзывов</p>`;
 
 const timesOf = (times: readonly FreeTime[]): Markup =>
@@ -27,7 +27,7 @@ const timesOf = (times: readonly FreeTime[]): Markup =>
 function serviceCard(service: OfferedService, account: string, times?: readonly FreeTime[]): Markup {
   const { id, owner, title, master, business, place, distance, minutes, price, address, phone, email, photo } = service;
   const isOwn = owner === account;
-  const where = [...place, ...(distance === null ? [] : [`${distance.toFixed(1)}\u00A0км`])].join(" · ");
+  const where = [...place, ...(distance === null ? [] : [`${decimal(distance)}\u00A0км`])].join(" · ");
   return html`<article class="card offer" data-offer="${id}">${photo && html`<img class="photo" src="${photo}" alt="Фото специалиста" loading="lazy">`}
     <h3>${title}</h3><p>${[master, business].filter(Boolean).join(" · ")}</p>${where && html`<p>${where}</p>`}
     <b>${minutes}\u00A0мин · ${money(price)}</b>${rating(service)}${address && html`<p>${address}</p>`}

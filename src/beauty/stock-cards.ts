@@ -1,6 +1,7 @@
 import { html, type Markup } from "../kit/html";
+import { amount } from "../kit/thousandths";
 import { moment } from "./crm-parts";
-import { amount, type Stock, type StockItem } from "./stock-records";
+import type { Stock, StockItem } from "./stock-records";
 
 /** The page of a stock: its articles, and the last movements. */
 

@@ -1,5 +1,4 @@
 import { isRecord, recordsOf, textOf } from "../kit/records";
-import { inUnits } from "../kit/thousandths";
 
 /** What the server tells of a stock. Amounts are in thousandths of the unit. */
 
@@ -19,9 +18,6 @@ export interface Stock {
   items: readonly StockItem[];
   moves: readonly { created: number; title: string; delta: number; unit: string; reason: string }[];
 }
-
-/** "1.5 мл" */
-export const amount = (thousandths: number, unit: string): string => `${inUnits(thousandths)} ${unit}`.trim();
 
 export const readItems = (value: unknown): StockItem[] =>
   recordsOf(value).map(({ id, title, unit, kind, balance, allow_negative }) => ({

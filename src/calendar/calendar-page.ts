@@ -7,7 +7,7 @@ import { announce } from "../kit/announce";
 import { cutText } from "../kit/cut-text";
 import { isEditedField } from "../kit/edited-forms";
 import { unheard } from "../kit/faults";
-import { date, dateWithYear } from "../kit/formats";
+import { date, dateWithYear, dayName } from "../kit/formats";
 import { elementOf, html, type Markup } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { localDay } from "../kit/local-time";
@@ -52,10 +52,8 @@ function timeOf(entry: CalendarEntry, today: string): Markup {
     case "note":
       return html`<time>${whenOf(entry.start)}</time> · Заметка`;
     case "checkin":
-    case "checkout": {
-      const [day] = whenOf(Date.parse(`${entry.day}T00:00`)).split(",");
-      return html`<time>${day}</time> · ${entry.role}${entry.day === today && html` <span class="glyph">· </span><b>Сегодня</b>`}`;
-    }
+    case "checkout":
+      return html`<time>${dayName(entry.day)}</time> · ${entry.role}${entry.day === today && html` <span class="glyph">· </span><b>Сегодня</b>`}`;
   }
 }
 

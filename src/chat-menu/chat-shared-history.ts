@@ -1,5 +1,6 @@
 import type { App } from "../app/app";
 import type { OpenThread } from "../chats/open-thread";
+import { counted } from "../kit/formats";
 import { html } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { messageOf } from "../kit/records";
@@ -38,7 +39,7 @@ function statusOfHistory(history: HistoryCollection): string {
   if (complete)
     return offline ? "Загружена доступная сохранённая история · без сети." : "Вся доступная история загружена";
   if (error && !isPageLimit(history)) return `Не удалось продолжить: ${messageOf(error)}`;
-  return `Загружена часть истории: ${messages.length} сообщений. Можно продолжить ниже.`;
+  return `Загружена часть истории: ${counted(messages.length, ["сообщение", "сообщения", "сообщений"])}. Можно продолжить ниже.`;
 }
 
 /** Pictures, documents, links, sounds and starred messages of the open conversation; each leads to its place. */

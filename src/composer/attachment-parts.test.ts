@@ -286,14 +286,14 @@ describe("a large file", () => {
 
     await openDrafts(thread);
     const rows = () => [...document.querySelectorAll(".file-row span")].map((row) => row.textContent);
-    expect(rows()).toEqual(["Ладога.png · 0.0 МБ", "Отчёт.pdf · 16.0 МиБ"]);
+    expect(rows()).toEqual(["Ладога.png · 0,0 МБ", "Отчёт.pdf · 16,0 МиБ"]);
     press("[data-select]");
     await vi.waitFor(() => expect(card()).toBe("Отчёт.pdf"));
     await vi.waitFor(() => expect(document.querySelector("dialog")?.open).toBe(false));
     expect(await stores.files.read(...place)).toBeNull();
 
     await openDrafts(thread);
-    expect(rows()).toEqual(["Ладога.png · 0.0 МБ", "Онега.png · 0.0 МБ", "Отчёт.pdf · 16.0 МиБ · выбрано"]);
+    expect(rows()).toEqual(["Ладога.png · 0,0 МБ", "Онега.png · 0,0 МБ", "Отчёт.pdf · 16,0 МиБ · выбрано"]);
     press("[data-remove]");
     press("[role=alertdialog] button:last-child");
     await vi.waitFor(() => press("[data-remove]:enabled"));
@@ -356,7 +356,7 @@ describe("earlier attachments", () => {
     const { choose, thread, openDrafts, stores } = await openPage();
     for (const title of ["Ладога.png", "Онега.png"]) await choose(thread, photo(title));
     await openDrafts(thread);
-    expect(document.querySelector(".file-row span")?.textContent).toBe("Ладога.png · 0.0 МБ");
+    expect(document.querySelector(".file-row span")?.textContent).toBe("Ладога.png · 0,0 МБ");
     press("[data-choose]");
     await vi.waitFor(() => expect(card()).toBe("Ладога.png"));
     expect(document.querySelector("dialog")?.open).toBe(false);

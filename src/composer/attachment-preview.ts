@@ -1,4 +1,5 @@
 import type { OpenThread } from "../chats/open-thread";
+import { decimal } from "../kit/formats";
 import { elementOf, html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { fileChanged } from "../store/kept-file";
@@ -7,7 +8,7 @@ import type { RecordingCopies } from "./recovered-recordings";
 
 /** Draws the area above the message field: the attached file, and buttons to retry or restore files. */
 
-export const megabytes = (bytes: number): string => `${(bytes / 1024 / 1024).toFixed(1)} МБ`;
+export const megabytes = (bytes: number): string => `${decimal(bytes / 1024 / 1024)} МБ`;
 
 export function fileIcon(type: string): string {
   if (type.startsWith("image/")) return "photo";

@@ -4,6 +4,7 @@ import { askBeforeLeaving } from "../kit/ask-before-leaving";
 import { onFileChosen } from "../kit/chosen-file";
 import { ask } from "../kit/dialogs";
 import { unheard } from "../kit/faults";
+import { counted } from "../kit/formats";
 import { readFresh } from "../kit/fresh-read";
 import { elementsOf, html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
@@ -37,7 +38,7 @@ const isBlank = (row: ImportRow): boolean => Object.values(row).every((text) => 
 async function confirm(count: number): Promise<boolean> {
   return ask({
     title: "Импортировать контакты?",
-    text: `Сохранить ${count} контактов в вашей адресной книге QUILBA? Имена, телефоны и почта будут переданы на сервер; другим пользователям не публикуются.`,
+    text: `Сохранить ${counted(count, ["контакт", "контакта", "контактов"])} в вашей адресной книге QUILBA? Имена, телефоны и почта будут переданы на сервер; другим пользователям не публикуются.`,
     yes: "Сохранить",
   });
 }

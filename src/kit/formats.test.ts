@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { clock, date, fullDate, shortDate, weekday } from "./formats";
+import { clock, date, dayName, decimal, fullDate, inSeconds, shortDate, weekday } from "./formats";
 
 test("times read as the platform writes them", () => {
   const platform = (options: Intl.DateTimeFormatOptions) => new Intl.DateTimeFormat("ru-RU", options);
@@ -16,4 +16,11 @@ test("times read as the platform writes them", () => {
     const time = new Date(2025, 0, 1 + day, (day * 7) % 24, day % 60).getTime();
     for (const [own, format] of pairs) expect(own(time)).toBe(format.format(time));
   }
+});
+
+test("numbers take the form of their word, and days the year that isn't this one", () => {
+  expect([1, 2, 5, 11, 41].map(inSeconds)).toEqual(["1 секунду", "2 секунды", "5 секунд", "11 секунд", "41 секунду"]);
+  expect([decimal(1.5), decimal(0.084, 2)]).toEqual(["1,5", "0,08"]);
+  expect(dayName("2020-01-03")).toBe("3 янв. 2020 г.");
+  expect(dayName(`${new Date().getFullYear()}-12-30`)).toBe("30 дек.");
 });

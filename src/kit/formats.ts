@@ -44,6 +44,13 @@ export function dateWithYear(ms: number): string {
   return `${day.getDate()} ${shortMonths[day.getMonth()]} ${day.getFullYear()} г., ${clock(ms)}`;
 }
 
+/** "3 янв." for "2025-01-03", with the year unless it is this one. */
+export function dayName(day: string): string {
+  const ms = Date.parse(`${day}T00:00`);
+  const isThisYear = new Date(ms).getFullYear() === new Date().getFullYear();
+  return (isThisYear ? date(ms) : dateWithYear(ms)).split(",")[0] ?? "";
+}
+
 /** "пятница, 3 января 2025 г. в 09:05" */
 export function fullDate(ms: number): string {
   const day = new Date(ms);
@@ -60,6 +67,12 @@ export function counted(count: number, [one, few, many]: CountForms): string {
   return `${count} ${forms[new Intl.PluralRules("ru-RU").select(count)] ?? many}`;
 }
 
+/** How long to wait, after "через": "41 секунду" */
+export const inSeconds = (seconds: number): string => counted(seconds, ["секунду", "секунды", "секунд"]);
+
+/** "1,5" */
+export const decimal = (value: number, digits = 1): string => value.toFixed(digits).replace(".", ",");
+
 /** The first letters of the first two words. */
 export function initials(name: string): string {
   // skips quotation marks: «Колос» gives К
@@ -67,5 +80,5 @@ export function initials(name: string): string {
   return letters.slice(0, 2).join("").toLocaleUpperCase("ru");
 }
 
-/** "20.0 МиБ" */
-export const mebibytes = (bytes: number): string => `${(bytes / 1024 / 1024).toFixed(1)} МиБ`;
+/** "20,0 МиБ" */
+export const mebibytes = (bytes: number): string => `${decimal(bytes / 1024 / 1024)} МиБ`;

@@ -1,6 +1,10 @@
 /** Amounts in stock are stored in whole thousandths of a unit: 1500 for 1.5 litres. People read and type units. */
 
-/** "1.5", "-0.25". */
+/** "1,5 мл" */
+export const amount = (thousandths: number, unit: string): string =>
+  `${inUnits(thousandths).replace(".", ",")} ${unit}`.trim();
+
+/** For a field: "1.5", "-0.25". */
 export const inUnits = (thousandths: number): string => String(thousandths / 1000);
 
 /** Null for zero, for more than a million units, and for more than three decimal places. */

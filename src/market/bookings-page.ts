@@ -2,6 +2,7 @@ import type { App } from "../app/app";
 import { mountNearCards } from "../forms/near-cards";
 import { createServerList } from "../forms/server-list";
 import type { StandingPage } from "../forms/standing-screens";
+import { dayName } from "../kit/formats";
 import { elementOf, html, type Markup } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { money } from "../kit/money";
@@ -24,7 +25,7 @@ export function bookingCard(booking: RentalBooking, account: string): Markup {
   const action = (name: "confirm" | "cancel", kind: string, text: string) =>
     html`<button class="${kind}" type="button" data-rental-action="${name}" data-booking="${id}" data-object="${listing}">${text}</button>`;
   return html`<article class="card booking" data-stay="${id}"><p class="tag">${isLandlord ? "Вы — арендодатель" : "Вы — арендатор"}</p>
-    <h3 dir="auto">${title}</h3><p>${city && `${city} · `}${start} → ${end}</p>
+    <h3 dir="auto">${title}</h3><p>${city && `${city} · `}${dayName(start)} → ${dayName(end)}</p>
     <small class="state" data-state="${status}">${rentalStates[status]}</small>
     ${total !== null && html`<p>Стоимость проживания: <b>${money(total)}</b> · оплата отдельно</p>`}
     <div class="text-actions">${isLandlord && status === "pending" && action("confirm", "primary", "Подтвердить заявку")}

@@ -10,6 +10,7 @@ import { readFilter, type SearchFilter } from "../territory/search-preferences";
 import { query as searchQuery } from "../territory/search-query";
 import { listingStatus } from "../worker/listing-rows";
 import { coverOf, placeOf, priceOf } from "./listing-card";
+import { listingCount } from "./market-ui";
 import { type ListingPageOptions, offerListings } from "./offered-listings";
 
 /** Lists of listings near a place, found and ordered by the server: jobs, suppliers, deals. */
@@ -101,7 +102,7 @@ export function openListingList(app: App, route: ListRoute, options: ListingPage
     show(found) {
       const order = filter.radius ? "сначала ближайшие" : "сначала новые";
       count = found.length;
-      part(".count").textContent = `${found.length} объявлений · ${joined(order, "до 500 последних", note)}`;
+      part(".count").textContent = `${listingCount(found.length)} · ${joined(order, "до 500 последних", note)}`;
       cards.set(found);
       return found.length === 0 && nothing;
     },

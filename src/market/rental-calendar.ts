@@ -4,6 +4,7 @@ import { keepRequest } from "../forms/kept-fields";
 import { openLoadedPanel } from "../forms/loaded-panel";
 import { mountNearCards } from "../forms/near-cards";
 import { unheard } from "../kit/faults";
+import { counted, dayName } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { money } from "../kit/money";
@@ -43,13 +44,15 @@ const perNight = ({ nightly, price }: RentalAvailability): string =>
 
 function costOf({ price }: RentalAvailability, stay: StayForm): string {
   const nights = nightsOf(stay);
-  return nights > 0 ? `${nights} ночей · ${money(stayPrice(price, nights))}` : "Выберите период";
+  return nights > 0
+    ? `${counted(nights, ["ночь", "ночи", "ночей"])} · ${money(stayPrice(price, nights))}`
+    : "Выберите период";
 }
 
 const bookingEntry = (
   { id, listing, start, end, status, guest_name, total }: RentalBooking,
   isOwner: boolean,
-): Markup => html`<article class="stay" data-stay="${id}"><b>${start} → ${end}</b>
+): Markup => html`<article class="stay" data-stay="${id}"><b>${dayName(start)} → ${dayName(end)}</b>
   <small class="state" data-state="${status}">${rentalStates[status]}${isOwner && ` · ${guest_name}`}</small>
   ${total !== null && status !== "blocked" && html`<p>${money(total)} · без оплаты через Quilba</p>`}
   ${

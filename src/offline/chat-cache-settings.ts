@@ -1,3 +1,4 @@
+import { decimal } from "../kit/formats";
 import { readFresh } from "../kit/fresh-read";
 import { elementOf, fill, html } from "../kit/html";
 import { isRecord, messageOf } from "../kit/records";
@@ -31,7 +32,7 @@ function readChoices(rows: unknown): Choice[] {
 const heldText =
   "Они есть и в «Черновиках вложений» переписки, в разделе «Большие вложения»: место освободится, когда вы удалите их там.";
 
-const megabytes = (bytes: number): string => `${(bytes / 1_048_576).toFixed(2)} МБ`;
+const megabytes = (bytes: number): string => `${decimal(bytes / 1_048_576, 2)} МБ`;
 
 /** The part of the storage settings in which the user deletes downloaded files of chosen conversations. */
 export function mountChatCacheSettings({ root, identity, storage, isCurrent, onCleared }: ChatCacheSettingsOptions) {

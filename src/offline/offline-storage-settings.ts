@@ -1,6 +1,7 @@
 import { announce } from "../kit/announce";
 import { openDialog } from "../kit/dialogs";
 import { reportFault } from "../kit/faults";
+import { decimal } from "../kit/formats";
 import { html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
@@ -40,7 +41,7 @@ async function usageText(estimate: () => Promise<StorageEstimate | undefined>): 
     const usage = (await estimate())?.usage;
     if (usage === undefined || !Number.isFinite(usage))
       return "Устройство не предоставило оценку объёма. Автоматическая загрузка новых вложений будет отложена.";
-    return `Данные QUILBA на устройстве: примерно ${(usage / 1_048_576).toFixed(1)} МБ. Это оценка хранилища приложения.`;
+    return `Данные QUILBA на устройстве: примерно ${decimal(usage / 1_048_576)} МБ. Это оценка хранилища приложения.`;
   } catch (error) {
     reportFault(error);
     return "Оценка объёма недоступна.";

@@ -157,7 +157,7 @@ test("only the contact that the server holds back has to wait", async () => {
   });
   type("a@b.example");
   submit().click();
-  await expect.poll(() => text("#error")).toMatch(/^Повторный код можно запросить через \d+ секунд$/);
+  await expect.poll(() => text("#error")).toMatch(/^Повторный код можно запросить через \d+ секунд[уы]?$/);
   expect(submit().disabled).toBe(true);
   type("c@d.example");
   expect([submit().disabled, text("#error")]).toEqual([false, ""]);

@@ -214,7 +214,7 @@ test("the wait for a new code outlives a reload, and holds for its contact only"
   await openPage({ "/auth/request": refusal }, stores);
   fillForm({ nickname: "anna", email: "wait@b.example" });
   part("request").click();
-  await expect.poll(() => text("error")).toMatch(/^Повторный код можно запросить через \d+ секунд$/);
+  await expect.poll(() => text("error")).toMatch(/^Повторный код можно запросить через \d+ секунд[уы]?$/);
   window.dispatchEvent(new PageTransitionEvent("pagehide"));
   document.querySelector("main")?.remove();
 

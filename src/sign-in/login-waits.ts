@@ -1,3 +1,4 @@
+import { inSeconds } from "../kit/formats";
 import { createLifetime } from "../kit/lifetime";
 import type { AuthCall } from "./auth-request";
 import { createAuthRetryCountdown } from "./auth-retry-countdown";
@@ -29,7 +30,7 @@ export function createLoginWaits({
   line,
   getContext,
   onChange,
-  requestText = (seconds) => `Повторный код можно запросить через ${seconds} секунд`,
+  requestText = (seconds) => `Повторный код можно запросить через ${inSeconds(seconds)}`,
 }: LoginWaitsOptions) {
   const life = createLifetime();
   let shownKey = "";

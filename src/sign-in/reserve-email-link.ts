@@ -1,4 +1,5 @@
 import { takeCode } from "../forms/code-field";
+import { inSeconds } from "../kit/formats";
 import { elementOf, html, type Markup } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
@@ -74,7 +75,7 @@ export function offerReserveEmail(
       return { key: key(), challenge: asked === key() ? challenge : null };
     },
     onChange: drawState,
-    requestText: (seconds) => `Повторный код можно запросить через ${seconds} секунд.`,
+    requestText: (seconds) => `Повторный код можно запросить через ${inSeconds(seconds)}.`,
   });
 
   function drawState(): void {

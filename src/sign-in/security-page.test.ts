@@ -68,7 +68,7 @@ test("after too many codes every button waits for the end of the pause", async (
   refusal = new AuthRequestError("Слишком много попыток", 429, null, 2000);
   find("reserveCode").value = "1234";
   confirm().click();
-  await expect.poll(status).toBe("Повторите через 2 секунд.");
+  await expect.poll(status).toBe("Повторите через 2 секунды.");
   const buttons = () => [find("requestReserve"), confirm(), find("newReserveCode")].map(({ disabled }) => disabled);
   expect(buttons()).toEqual([true, true, true]);
   await expect.poll(status).toBe("Пауза закончилась. Запросите новый код.");

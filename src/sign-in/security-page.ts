@@ -1,4 +1,5 @@
 import { takeCode } from "../forms/code-field";
+import { inSeconds } from "../kit/formats";
 import { readFresh } from "../kit/fresh-read";
 import type { Lifetime } from "../kit/lifetime";
 import { isRecord, messageOf, statusOf } from "../kit/records";
@@ -53,7 +54,7 @@ export async function mountSecurityPage(
   const link = createReserveEmailLink({ call, readOwner: () => readOwner(fetcher) });
   const countdown = createAuthRetryCountdown({
     onTick(seconds) {
-      if (seconds > 0) showStatus(`${pauseText}${seconds} секунд.`);
+      if (seconds > 0) showStatus(`${pauseText}${inSeconds(seconds)}.`);
       else if (status.textContent?.startsWith(pauseText)) showStatus("Пауза закончилась. Запросите новый код.");
       drawState();
     },

@@ -1,3 +1,4 @@
+import { inSeconds } from "../kit/formats";
 import { isRecord } from "../kit/records";
 
 /** The waiting times that the server asks for, in its refusals and as texts for users. */
@@ -34,4 +35,4 @@ export function serverPauseMs(error: unknown): number | null {
 }
 
 export const wrongCodePause = (seconds: number): string =>
-  `Слишком много неверных попыток. Повторите через ${seconds} секунд`;
+  `Слишком много неверных попыток. Повторите через ${inSeconds(seconds)}`;

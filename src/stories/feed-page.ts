@@ -31,6 +31,7 @@ export interface ShownPosts {
 }
 
 const nothing = showEmpty("Пока нет публикаций", "Начните общение первым.");
+const nothingSaved = showEmpty("Пока нет публикаций", "Здесь будет то, что вы сохраните из ленты.");
 
 /** Recommendations per page. */
 const pageSize = 30;
@@ -107,7 +108,7 @@ export function openFeedPage(app: App, { owner, route, place, own, readingPlace 
     shown = next;
     const posts = arrange[route]?.(next.posts) ?? next.posts;
     cards.show(posts);
-    rest.show(posts.length === 0 && nothing);
+    rest.show(posts.length === 0 && (route === "saved" ? nothingSaved : nothing));
     if (route === "myposts") showPins(posts);
     markTools();
     if (placeToFind) cards.returnTo(placeToFind);

@@ -1,4 +1,5 @@
 import type { App } from "../app/app";
+import { decimal } from "../kit/formats";
 import { elementOf, html } from "../kit/html";
 import { onDemand } from "../kit/on-demand";
 import { messageOf } from "../kit/records";
@@ -23,7 +24,7 @@ export interface Material {
   clip: StoryClip | null;
 }
 
-const seconds = (value: number) => value.toFixed(1);
+const seconds = (value: number) => decimal(value);
 
 export function bindPublicationMaterial(
   form: HTMLFormElement,

@@ -57,18 +57,18 @@ async function open(file: File, start?: number) {
 test("somebody chooses a part of a long film, and goes on to the next one", async () => {
   const { result, find, says, moveStart, moveEnd, setLength } = await open(await mediaFile("long.mp4", "video/mp4"));
   const next = find<HTMLButtonElement>(".secondary");
-  expect([says(), next.disabled]).toEqual(["0:00 — 1:30 · 90.0 с из 5:10", false]);
+  expect([says(), next.disabled]).toEqual(["0:00 — 1:30 · 90,0 с из 5:10", false]);
   moveEnd(100);
-  expect(says()).toBe("0:10 — 1:40 · 90.0 с из 5:10");
+  expect(says()).toBe("0:10 — 1:40 · 90,0 с из 5:10");
   moveEnd(60);
   moveStart(50);
-  expect(says()).toBe("0:50 — 1:00 · 10.0 с из 5:10");
+  expect(says()).toBe("0:50 — 1:00 · 10,0 с из 5:10");
   setLength(120);
-  expect(says()).toBe("0:50 — 2:20 · 90.0 с из 5:10");
+  expect(says()).toBe("0:50 — 2:20 · 90,0 с из 5:10");
   next.click();
   next.click();
   next.click();
-  expect([says(), next.disabled]).toEqual(["3:50 — 5:10 · 80.0 с из 5:10", true]);
+  expect([says(), next.disabled]).toEqual(["3:50 — 5:10 · 80,0 с из 5:10", true]);
   find(".primary").click();
   expect(await result).toEqual({ start: 230, end: 310, duration: 310 });
   await expect.poll(() => document.querySelector(".clip-editor")).toBeNull();
@@ -76,7 +76,7 @@ test("somebody chooses a part of a long film, and goes on to the next one", asyn
 
 test("a recording that doesn't say how long it is can be cut, too", async () => {
   const { find, says, result } = await open(await recordVideo(1500), 500);
-  expect(says()).toMatch(/^0:01 — 0:01 · 0\.1 с из 0:01$/);
+  expect(says()).toMatch(/^0:01 — 0:01 · 0,1 с из 0:01$/);
   find("[data-close]").click();
   expect(await result).toBeNull();
 });

@@ -1,4 +1,5 @@
 import { openDialog } from "../kit/dialogs";
+import { decimal } from "../kit/formats";
 import { html } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { showVideo } from "../media/open-video";
@@ -59,7 +60,7 @@ function bindControls(dialog: HTMLDialogElement, duration: number, first: number
 
   function select(start: number, end: number): void {
     clip = storyClip({ duration, start, end });
-    const seconds = (clip.end - clip.start).toFixed(1);
+    const seconds = decimal(clip.end - clip.start);
     from.value = String(clip.start);
     to.value = String(clip.end);
     length.value = seconds;

@@ -1,5 +1,6 @@
 import type { App } from "../app/app";
 import { ask, closeWhenGone, openDialog } from "../kit/dialogs";
+import { decimal } from "../kit/formats";
 import { elementOf, html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
@@ -37,7 +38,7 @@ function queuedRow({ id, draft, error }: StoryQueueEntry, isSending: boolean): M
 
 function draftRow(draft: StoryDraft): Markup {
   const { id, clip, blobPath } = draft;
-  const part = clip && ` · фрагмент ${clip.start.toFixed(1)}–${clip.end.toFixed(1)} с`;
+  const part = clip && ` · фрагмент ${decimal(clip.start)}–${decimal(clip.end)} с`;
   return html`<div data-story="${id}"><p>${titleOf(draft)}</p><p>Сохранено на устройстве · не опубликовано${part}</p>
     <div class="text-actions">${blobPath && html`<button class="secondary" type="button" data-story-file="${id}">Посмотреть файл</button>`}<button class="text-button" type="button" data-story-delete="${id}">Удалить</button></div></div>`;
 }

@@ -1,3 +1,4 @@
+import { decimal } from "../kit/formats";
 import { elementOf, fill, html } from "../kit/html";
 
 /** The progress of a publication's upload, shown at the end of its form. */
@@ -31,7 +32,7 @@ export function createUploadProgress(
       if (!isShown()) return;
       if (!lengthComputable || total <= 0) {
         bar.removeAttribute("value");
-        line.textContent = `Передано ${(loaded / bytesPerMiB).toFixed(1)} МиБ…`;
+        line.textContent = `Передано ${decimal(loaded / bytesPerMiB)} МиБ…`;
         return;
       }
       const percent = Math.min(100, Math.round((loaded / total) * 100));
