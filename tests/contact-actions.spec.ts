@@ -110,6 +110,8 @@ testOnBadLine("an entry is passed on into a conversation, once", async ({ anna, 
   await openContacts(service, anna, line.address);
   await choose(anna, "Боря с работы", "Поделиться");
   const dialog = anna.getByRole("dialog", { name: "Поделиться контактом" });
+  await expect(dialog.getByLabel("Куда отправить")).toHaveValue("");
+  await expect(dialog.getByRole("button", { name: "Отправить контакт" })).toBeDisabled();
   await dialog.getByLabel("Куда отправить").selectOption("Борис · личная переписка");
   line.closed = "POST /api/address-book/share";
   await dialog.getByRole("button", { name: "Отправить контакт" }).click();

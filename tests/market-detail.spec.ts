@@ -64,6 +64,25 @@ test("somebody answers with a price although the answer is lost, and the owner c
   await expect(his.locator(".reply")).toContainText("Анна · 17 000,5 ₽Заберу <i>сегодня</i>");
   await his.getByRole("button", { name: "Выбрать" }).click();
   await expect(his.locator(".reply")).toContainText("Исполнитель выбран");
+  // a second buyer comes, and the seller is reminded of the first
+  const vera = await boris.context().browser()?.newContext();
+  if (!vera) throw new Error("no browser");
+  await service.signIn(vera, "Вера");
+  const second = await vera.newPage();
+  await openApp(second, service, "#market");
+  await openListing(second, chair.title);
+  await second.locator("#modal").getByLabel("Ваше предложение").fill("Заберу завтра");
+  await second.locator("#modal").getByLabel("Цена").fill("18000");
+  await second.locator("#modal").getByRole("button", { name: "Отправить отклик" }).click();
+  await expect(second.locator(".reply")).toContainText("Ожидает решения");
+  await vera.close();
+  await his.locator("[data-close]").first().click();
+  await openListing(boris, chair.title);
+  await his.getByRole("button", { name: "Выбрать" }).click();
+  const question = boris.getByRole("dialog", { name: "Выбрать ещё одного?" });
+  await expect(question).toContainText("уже выбран отклик: Анна");
+  await question.getByRole("button", { name: "Отмена" }).click();
+  await expect(his.locator(".reply", { hasText: "Вера" })).toContainText("Ожидает решения");
   await his.getByRole("button", { name: "Снять с публикации" }).click();
   await expect(his).toBeHidden();
   await expect(boris.locator(".listing-title", { hasText: chair.title })).toBeHidden();
@@ -73,7 +92,8 @@ test("somebody answers with a price although the answer is lost, and the owner c
   await boris.getByRole("button", { name: "Снятые · 1" }).click();
   await openListing(boris, chair.title);
   await his.getByRole("button", { name: "Подтвердить выполнение" }).click();
-  await expect(his.locator(".reply")).toContainText("Выполнено");
-  await his.getByRole("button", { name: "Переписка" }).click();
+  const first = his.locator(".reply", { hasText: "Анна" });
+  await expect(first).toContainText("Выполнено");
+  await first.getByRole("button", { name: "Переписка" }).click();
   await expect(boris.locator("#messageInput")).toBeVisible();
 });

@@ -150,6 +150,7 @@ test("nobody does or sees what his role doesn't allow", async () => {
   const pay = { staff: vera.account, fixed: 1, percent: 10 };
   expect((await save("salary", "pay", pay))[0]).toBe(403);
   expect(await save("salary", "pay", pay, {}, anna)).toEqual([200, true]);
+  expect((await save("salary", "second", pay, {}, anna))[0]).toBe(422);
   expect((await post(boris, "archive", { kind: "salary", id: "pay", version: 1 }))[0]).toBe(403);
   const [forBoris, forAnna] = [await state(), await state(undefined, anna)];
   expect([forBoris.records.length, forBoris.audit, forAnna.records.length]).toEqual([2, [], 3]);

@@ -119,9 +119,21 @@ export function routes(app: Hono<Env>, service: Service): void {
     if (one("select 1 from crm_records where id = ?", id))
       throw new Refusal(409, "Такая запись уже есть. Отправьте форму ещё раз.", { code: "request-taken" });
     const payload = readPayload(service, org, kind, record.payload);
+    if (kind === "salary") needOnlySalary(org, id, payload);
     insertRow(service, "crm_records", { id, org, branch, kind, version: 1, payload: JSON.stringify(payload) });
     if (kind === "appointment") followVisit(org, { id, branch, payload });
     note(org, account, "Добавлено", { kind, payload });
+  }
+
+  /** Two rules for one person would pay him twice. */
+  function needOnlySalary(org: string, id: string, { staff }: CrmPayload): void {
+    const other = one(
+      `select 1 from crm_records where org = ? and kind = 'salary' and not archived and id <> ? and payload ->> 'staff' = ?`,
+      org,
+      id,
+      staff,
+    );
+    if (other) throw new Refusal(422, "Для этого сотрудника расчёт уже есть. Измените его.");
   }
 
   /** Finds the record that somebody wants to change, and checks that it hasn't changed since. */
@@ -150,6 +162,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     if (!record.archived && sameData(form, record.payload)) return;
     requireOpen(record, seen);
     const payload = readPayload(service, org, kind, form, record.payload);
+    if (kind === "salary") needOnlySalary(org, id, payload);
     run("update crm_records set payload = ?, version = version + 1 where id = ?", JSON.stringify(payload), id);
     if (kind === "appointment") followVisit(org, { ...record, payload });
     note(org, account, "Изменено", { kind, payload });

@@ -16,7 +16,7 @@ test.each([
   const found = [...document.querySelectorAll<HTMLAnchorElement>("dialog a")];
   expect(found).toHaveLength(links);
   for (const { href, rel } of found) {
-    expect(decodeURIComponent(href)).toContain(`${__OPERATOR__.site}/download.html`);
+    expect(decodeURIComponent(href)).toContain(`${location.origin}/download.html`);
     expect(rel).toBe(href.startsWith("https:") ? "noopener noreferrer" : "");
   }
 });

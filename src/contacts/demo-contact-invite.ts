@@ -4,7 +4,8 @@ import { isAbort } from "../kit/records";
 
 /** Invites somebody who isn't a member yet, through the system's share dialog or through another messenger. */
 
-export const quilbaInviteUrl = `${__OPERATOR__.site}/download.html`;
+/** Under the address in use: whoever is invited meets the same people there. */
+export const quilbaInviteUrl = `${location.origin}/download.html`;
 
 const shortText = "Присоединяйтесь к QUILBA";
 const fullText = `${shortText} ${quilbaInviteUrl}`;

@@ -14,7 +14,7 @@ test.each([
   for (const [place, { href }] of links.entries()) {
     const [address, body] = href.split("?body=");
     expect(address).toBe(`sms:${numbers[place]}`);
-    expect(decodeURIComponent(body ?? "")).toMatch(/^Присоединяйтесь к QUILBA! .+ https:\S+$/);
+    expect(decodeURIComponent(body ?? "")).toMatch(/^Присоединяйтесь к QUILBA! .+ https?:\S+\/download\.html$/);
   }
   expect(dialog?.textContent?.includes("У этого контакта нет подходящего номера телефона.")).toBe(numbers.length === 0);
   dialog?.close();

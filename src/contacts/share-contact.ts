@@ -13,11 +13,12 @@ interface Conversation {
   name: string;
 }
 
-function readConversations(reply: unknown): Conversation[] {
+/** Those in which the user can write: in a channel only its owner does. */
+function readConversations(reply: unknown, account: string): Conversation[] {
   if (!Array.isArray(reply)) throw new Error("Не удалось получить список переписок");
-  return reply.filter(isRecord).flatMap(({ scope, id, name }) => {
+  return reply.filter(isRecord).flatMap(({ scope, id, name, format, owner }) => {
     const isSound = (scope === "chat" || scope === "group") && typeof id === "string" && typeof name === "string";
-    return isSound ? [{ scope, id, name }] : [];
+    return isSound && (format !== "Канал" || owner === account) ? [{ scope, id, name }] : [];
   });
 }
 
@@ -25,7 +26,10 @@ const option = ({ scope, id, name }: Conversation) =>
   html`<option value="${JSON.stringify({ scope, target: id })}">${name} · ${scope === "group" ? "группа/канал" : "личная переписка"}</option>`;
 
 /** Sends an entry of the address book into a conversation as text. */
-export function shareContact({ api, tell }: Pick<ContactsPage, "api" | "tell">, contact: AddressBookContact): void {
+export function shareContact(
+  { api, tell, owner }: Pick<ContactsPage, "api" | "tell" | "owner">,
+  contact: AddressBookContact,
+): void {
   const { id, name, phone, email } = contact;
   const dialog = openDialog(html`<dialog id="shareDialog" class="sheet" aria-label="Поделиться контактом">
     <h2>Поделиться контактом</h2>
@@ -41,11 +45,10 @@ export function shareContact({ api, tell }: Pick<ContactsPage, "api" | "tell">, 
   let messageId = uuid();
 
   async function offerTargets(): Promise<void> {
-    const conversations = readConversations(await api("inbox"));
-    fill(target, html`${conversations.map(option)}`);
+    const conversations = readConversations(await api("inbox"), owner);
+    fill(target, html`<option value="">Выберите переписку</option>${conversations.map(option)}`);
     const isEmpty = conversations.length === 0;
     target.disabled = isEmpty;
-    button.disabled = isEmpty;
     status.textContent = isEmpty
       ? "Сначала создайте переписку в QUILBA."
       : "Имя, телефон и почта будут отправлены выбранному получателю текстовым сообщением.";
@@ -63,6 +66,7 @@ export function shareContact({ api, tell }: Pick<ContactsPage, "api" | "tell">, 
 
   target.onchange = () => {
     messageId = uuid();
+    button.disabled = !target.value;
   };
   button.onclick = async () => {
     button.disabled = true;

@@ -33,6 +33,9 @@ test.each<[string, string, Partial<RentalBooking>, string[]]>([
     ["Календарь объекта", "Написать арендодателю"],
   ],
 ])("what %s can do", (_, account, more, texts) => {
-  const buttons = [...elementOf(bookingCard({ ...stay, ...more }, account)).querySelectorAll("button")];
+  const card = elementOf(bookingCard({ ...stay, guest_name: "Борис", ...more }, account));
+  // an owner has to know who wants to come
+  expect(card.textContent.includes("Арендатор: Борис")).toBe(texts.includes("Написать арендатору"));
+  const buttons = [...card.querySelectorAll("button")];
   expect(buttons.map(({ textContent }) => textContent)).toEqual(texts);
 });

@@ -20,12 +20,12 @@ const page = (): Markup => html`<div class="bookings">${head("Мои брони�
   <button class="secondary" type="button" data-route="market">Найти жильё</button></div>`;
 
 export function bookingCard(booking: RentalBooking, account: string): Markup {
-  const { id, listing, owner, guest, title, city, start, end, status, total } = booking;
+  const { id, listing, owner, guest, guest_name, title, city, start, end, status, total } = booking;
   const isLandlord = owner === account;
   const action = (name: "confirm" | "cancel", kind: string, text: string) =>
     html`<button class="${kind}" type="button" data-rental-action="${name}" data-booking="${id}" data-object="${listing}">${text}</button>`;
   return html`<article class="card booking" data-stay="${id}"><p class="tag">${isLandlord ? "Вы — арендодатель" : "Вы — арендатор"}</p>
-    <h3 dir="auto">${title}</h3><p>${city && `${city} · `}${dayName(start)} → ${dayName(end)}</p>
+    <h3 dir="auto">${title}</h3>${guest !== owner && isLandlord && guest_name && html`<p dir="auto">Арендатор: <b>${guest_name}</b></p>`}<p>${city && `${city} · `}${dayName(start)} → ${dayName(end)}</p>
     <small class="state" data-state="${status}">${rentalStates[status]}</small>
     ${total !== null && html`<p>Стоимость проживания: <b>${money(total)}</b> · оплата отдельно</p>`}
     <div class="text-actions">${isLandlord && status === "pending" && action("confirm", "primary", "Подтвердить заявку")}

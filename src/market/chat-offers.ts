@@ -34,7 +34,11 @@ async function openOffers(app: App, place: HTMLElement, life: Lifetime): Promise
   void peek.renderMarketPeek();
   showToggle();
 
-  const loadPromotions = async () => readListings(await app.api(newest, undefined, owner)).map(promotionOf);
+  const loadPromotions = async () => {
+    const listings = readListings(await app.api(newest, undefined, owner));
+    // nobody has to be told of what he offers himself
+    return listings.filter((listing) => listing.owner !== owner).map(promotionOf);
+  };
   async function openListing(id: string): Promise<void> {
     await app.route("market");
     // another section may have been opened while this one was loading

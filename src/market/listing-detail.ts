@@ -2,6 +2,7 @@ import type { App } from "../app/app";
 import { openLoadedPanel } from "../forms/loaded-panel";
 import { createServerList } from "../forms/server-list";
 import { createChain } from "../kit/chain";
+import { ask } from "../kit/dialogs";
 import { unheard } from "../kit/faults";
 import { fill } from "../kit/html";
 import { awaitPhotos } from "../kit/late-photos";
@@ -19,6 +20,14 @@ import { readListing, shownListings } from "./shown-listings";
 
 /** Screens whose listings open with a gallery and their seller. */
 const markets = ["market", "beauty"];
+
+/** One thing isn't promised to two people by mistake. Work, though, may be shared. */
+const agreesToSecond = ({ name }: ListingReply): Promise<boolean> =>
+  ask({
+    title: "Выбрать ещё одного?",
+    text: `По этому объявлению уже выбран отклик: ${name}. Он останется выбранным.`,
+    yes: "Выбрать ещё одного",
+  });
 
 /** The status of a reply after each decision. */
 const decided: Record<string, string> = {
@@ -167,6 +176,8 @@ export async function listingDetail(app: App, id: string): Promise<void> {
       }),
     replyAction: (action, { dataset: { reply } }) =>
       inTurn(async () => {
+        const chosen = shown?.replies.find((one) => one.status === "selected");
+        if (action === "select" && chosen && !(await agreesToSecond(chosen))) return;
         const status = decided[action] ?? "";
         const decide = (one: ListingReply) => (one.id === reply ? { ...one, status } : one);
         try {
