@@ -62,6 +62,29 @@ export function installPackages() {
   writeFileSync(stamp, wanted);
 }
 
+/** Whether packages can be installed without a question: as root on a system with apt. */
+const mayInstall = () => process.getuid?.() === 0 && findProgram("apt-get") !== "";
+
+const aptEnv = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
+
+function updatePackageLists() {
+  run("apt-get", ["update", "-qq"], { env: aptEnv });
+}
+
+function installFromSystem(...packages) {
+  run("apt-get", ["install", "-y", "-qq", ...packages], { env: aptEnv, stdio: ["ignore", "ignore", "inherit"] });
+}
+
+/** Installs a program where that needs no question. Returns whether this machine has it now. */
+export function installProgram(program, packageName = program) {
+  if (!findProgram(program) && mayInstall()) {
+    console.log(`Installing ${packageName}…`);
+    updatePackageLists();
+    installFromSystem(packageName);
+  }
+  return findProgram(program) !== "";
+}
+
 /** Installs Chromium, coturn and openssl where that needs no question (on Debian as root), or names what is missing. */
 export function installPrograms() {
   const { CHROMIUM } = process.env;
@@ -70,18 +93,14 @@ export function installPrograms() {
   if (!chromiumPath()) missing.push("chromium");
   if (!findProgram("turnserver")) missing.push("coturn");
   if (!findProgram("openssl")) missing.push("openssl");
-  const mayInstall = process.getuid?.() === 0 && findProgram("apt-get") !== "";
   // without it the tests only take longer
-  const wanted = mayInstall && isDebian() && !CHROMIUM && !findProgram(pageEngine) ? [pageEngine] : [];
+  const wanted = mayInstall() && isDebian() && !CHROMIUM && !findProgram(pageEngine) ? [pageEngine] : [];
   if (missing.length + wanted.length === 0) return;
-  if (mayInstall) {
+  if (mayInstall()) {
     console.log(`Installing ${[...missing, ...wanted].join(" and ")}…`);
-    const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
-    const install = (...packages) =>
-      run("apt-get", ["install", "-y", "-qq", ...packages], { env, stdio: ["ignore", "ignore", "inherit"] });
-    run("apt-get", ["update", "-qq"], { env });
-    if (missing.length > 0) install(...missing, "fonts-noto-color-emoji");
-    if (wanted.length > 0) install(...wanted);
+    updatePackageLists();
+    if (missing.length > 0) installFromSystem(...missing, "fonts-noto-color-emoji");
+    if (wanted.length > 0) installFromSystem(...wanted);
   }
   if (!chromiumPath()) giveUp("The tests need Chromium. Install it, or name it in CHROMIUM=/path/to/chromium.");
   if (!findProgram("openssl")) giveUp("The tests need openssl, for the certificate of their push service.");

@@ -1,6 +1,6 @@
 // `npm start`: installs, builds and runs the system. A second start repeats only what has changed.
 import { spawn } from "node:child_process";
-import { findProgram, installPackages, isStale, must, requireNode } from "./machine.mjs";
+import { installPackages, installProgram, isStale, must, requireNode } from "./machine.mjs";
 import { startRelays } from "./relays.mjs";
 
 requireNode();
@@ -15,7 +15,7 @@ if (isStale("dist/service/main.js", sources)) must(process.execPath, ["scripts/b
 async function findRelays() {
   const { RELAYS, SITE } = process.env;
   if (RELAYS || SITE) return {};
-  if (!findProgram("turnserver")) {
+  if (!installProgram("turnserver", "coturn")) {
     console.warn("There are no calls: they need coturn. Install it and start again.");
     return {};
   }
