@@ -53,11 +53,11 @@ test("what is set for a chat, in the list or inside, is there after a reload", a
   await row(anna).click();
   await anna.locator("#chatSettings").click();
   await press(anna, "Тема чата");
-  await anna.getByLabel("Тема чата").selectOption({ label: "Ночь" });
+  await anna.getByRole("combobox", { name: "Тема чата" }).selectOption({ label: "Ночь" });
   await press(anna, "Сохранить");
   await press(anna, "Уведомления · без звука");
-  await expect(anna.getByLabel("Уведомления")).toHaveValue("-1");
-  await anna.getByLabel("Уведомления").selectOption({ label: "Со звуком" });
+  await expect(anna.getByRole("combobox", { name: "Уведомления" })).toHaveValue("-1");
+  await anna.getByRole("combobox", { name: "Уведомления" }).selectOption({ label: "Со звуком" });
   await press(anna, "Сохранить");
   await press(anna, "Ещё");
   // the server's mark; the one on the device follows
@@ -96,7 +96,7 @@ test("disappearing messages go for both, also from a device without a network", 
   await anna.locator("#chatSettings").click();
   await press(anna, "Ещё");
   await press(anna, "Исчезающие сообщения");
-  await anna.getByLabel("Исчезающие сообщения").selectOption({ label: "Через сутки" });
+  await anna.getByRole("combobox", { name: "Исчезающие сообщения" }).selectOption({ label: "Через сутки" });
   await press(anna, "Сохранить");
   await press(anna, "Закрыть");
   await row(boris).click();

@@ -11,7 +11,7 @@ test("who one talks with is a press away, also without a network", async ({ anna
   await expect(card.getByRole("heading", { name: "Борис" })).toBeVisible();
   await expect(card).toContainText("Номер не указан или скрыт владельцем");
   await card.getByRole("button", { name: "Уведомления" }).click();
-  await expect(anna.getByLabel("Уведомления")).toBeVisible();
+  await expect(anna.getByRole("combobox", { name: "Уведомления" })).toBeVisible();
   await anna.locator("#chatPreferenceBack").click();
   await anna.getByRole("button", { name: "О контакте" }).click();
   await card.getByRole("button", { name: "Поиск" }).click();

@@ -27,6 +27,7 @@ async function open(browser: Browser, service: TestService, name: string, line =
 
 async function openTopics(page: Page): Promise<void> {
   await page.locator(".chat-row", { hasText: "Сад и огород" }).click();
+  await page.getByRole("button", { name: "Переписка участников" }).click();
   await page.locator("#chatSettings").click();
   await page.getByRole("button", { name: "Темы и материалы" }).click();
 }

@@ -84,7 +84,7 @@ test("two windows edit one listing, and a lost answer changes nothing twice", as
   // whoever gives up sees what the other window has made of it
   await first.getByRole("button", { name: "Отмена" }).click();
   await first.locator(".question").getByRole("button", { name: "Закрыть" }).click();
-  await expect(first.locator("#modalBody .price")).toHaveText("3 600,5 ₽");
+  await expect(first.locator("#modalBody .price")).toHaveText("3 600,5 ₽ / ночь");
 
   // what a discount would cost is worked out for the new price
   await second.getByRole("button", { name: "Скидка для избранного" }).click();

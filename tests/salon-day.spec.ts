@@ -230,7 +230,7 @@ test("two clients and the administrator reach for one hour, and all sums of the 
   await expect(boris.locator(".figures")).toContainText("5 400,00 ₽");
 
   await section(boris, "Товары");
-  await expect(boris.locator("#content")).toContainText("39.5 г");
+  await expect(boris.locator("#content")).toContainText("39,5 г");
   // 60.5 g for 2.50 ₽ each
   await expect(boris.locator("#content")).toContainText("151,25 ₽");
   // the next one pays with a certificate

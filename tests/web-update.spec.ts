@@ -81,7 +81,7 @@ test("a page that is open stays with its own build, though the next one bears th
   const openProfile = async () => {
     await page.getByLabel("Меню приложения").click();
     await page.locator("#profileButton").click();
-    return page.locator("#modal legend").first();
+    return page.locator("#modal summary", { hasText: "Ник и" });
   };
   await openInstalled(page, service);
   const [first] = await cacheNames();
@@ -89,7 +89,7 @@ test("a page that is open stays with its own build, though the next one bears th
   await buildNext(join(site, "now"), { "account/profile-form-markup.ts": (text) => text.replace(legend, changed) });
   await page.evaluate(async () => (await navigator.serviceWorker.getRegistration())?.update());
   await expect.poll(() => waits(page)).toBe(true);
-  await expect(await openProfile()).toHaveText(legend);
+  await expect(await openProfile()).toContainText(legend);
 
   // with its last window the old build is gone
   const address = page.url();
@@ -100,7 +100,7 @@ test("a page that is open stays with its own build, though the next one bears th
       return waits(page);
     })
     .toBe(false);
-  await expect(await openProfile()).toHaveText(changed);
+  await expect(await openProfile()).toContainText(changed);
   const [second, ...others] = await cacheNames();
   expect(others).toEqual([]);
   expect(second).not.toBe(first);
