@@ -324,7 +324,8 @@ export class Person {
   async sendElsewhere(place: Place, text: string): Promise<void> {
     await this.openPlace(place);
     // waits until this window shows all earlier messages as delivered
-    await expect(this.page.locator(".mine:not(.deleted, :has([data-queue-cancel], .message-receipt))")).toHaveCount(0);
+    const undelivered = ".bubble.mine:not(.deleted, :has([data-queue-cancel], .message-receipt))";
+    await expect(this.page.locator(undelivered)).toHaveCount(0);
     const other = await openWindow(this.page.context());
     await openApp(other, this);
     await this.openPlace(place, other);
