@@ -66,8 +66,13 @@ export function findPeople({ one, all }: Service, account: string, search: Peopl
     .filter(Boolean)
     .join(" and ");
   const values = {
-    ...{ account, number, courier, after, most: peopleAtOnce },
-    ...{ places: JSON.stringify(places?.map(({ names }) => names)), ...Object.fromEntries([...roles, ...parts]) },
+    account,
+    number,
+    courier,
+    after,
+    most: peopleAtOnce,
+    places: JSON.stringify(places?.map(({ names }) => names)),
+    ...Object.fromEntries([...roles, ...parts]),
   };
   const read = (sql: string, more: object): string[] =>
     all<{ account: string }>(sql, { ...values, ...more }).map((row) => row.account);

@@ -80,8 +80,9 @@ export function createMessageSending(options: MessageSendingOptions) {
       return await put(epoch);
     } catch (error) {
       claimOf(thread).epoch = undefined;
-      if ((await claim(thread)) === epoch) throw error;
-      return put(await claim(thread));
+      const renewed = await claim(thread);
+      if (renewed === epoch) throw error;
+      return put(renewed);
     }
   }
 

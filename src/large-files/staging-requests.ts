@@ -1,5 +1,6 @@
 import { withDeadline } from "../kit/deadline";
 import { isSavedCopy, networkFirst } from "../kit/fresh-read";
+import { pause } from "../kit/pause";
 import { isRecord, statusOf } from "../kit/records";
 import type { Fetcher } from "../kit/request-json";
 import { isLongId } from "./file-slots";
@@ -110,7 +111,7 @@ export function createStagingRequests(owner: string, fetcher: Fetcher, timeoutMs
         } catch (error) {
           call.check();
           if (!isUnanswered(error) || performance.now() > end) throw error;
-          await new Promise((resolve) => setTimeout(resolve, returnPauseMs));
+          await pause(returnPauseMs);
         }
       }
     },

@@ -1,6 +1,7 @@
 import { orElse } from "../kit/faults";
 import { createLifetime, endWithPage } from "../kit/lifetime";
 import { onDemand } from "../kit/on-demand";
+import { pause } from "../kit/pause";
 import { previewLimit } from "../kit/preview-body";
 import { statusOf } from "../kit/records";
 import type { Fetcher } from "../kit/request-json";
@@ -86,7 +87,7 @@ export function startFileViewer({
     const answer = confirmAttachmentAccess(address.href, owner, { fetcher }).catch((error) => {
       if (!isTemporarilyUnavailable(error)) throw error;
     });
-    await Promise.race([answer, new Promise((resolve) => setTimeout(resolve, patienceMs))]);
+    await Promise.race([answer, pause(patienceMs)]);
     if (opening.isCurrent()) stage.open(file, owner);
     await answer;
   }

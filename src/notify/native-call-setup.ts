@@ -2,6 +2,7 @@ import { dismiss, openDialog } from "../kit/dialogs";
 import { orElse, reportFault } from "../kit/faults";
 import { html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
+import { pause } from "../kit/pause";
 import { type CallSetupOptions, createNativeCallSetupFlow, isPermissionStep } from "./native-call-setup-flow";
 import type { CallSetupState } from "./native-call-setup-state";
 
@@ -35,7 +36,7 @@ export function mountNativeCallSetup({
 
   async function takeStep(): Promise<void> {
     // the phone may be registering itself at the moment: the press takes effect after that
-    while (open && options.isBusy()) await new Promise((resolve) => setTimeout(resolve, 100));
+    while (open && options.isBusy()) await pause(100);
     if (open) await flow.advance();
   }
 

@@ -1,5 +1,6 @@
 import { announce } from "../kit/announce";
 import { unheard } from "../kit/faults";
+import { pause } from "../kit/pause";
 import { createRounds } from "../kit/rounds";
 import { isNativeOffline } from "./connectivity";
 
@@ -14,8 +15,6 @@ export interface ShellRegistrationOptions {
   /** Called with every registration that the page gets. */
   watchUpdates: (registration: ServiceWorkerRegistration) => unknown;
 }
-
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 /** Waits until `isDone` holds after an event of this type, at most `ms`. */
 function settled(target: EventTarget, type: string, isDone: () => boolean, ms: number): Promise<void> {

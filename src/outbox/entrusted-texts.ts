@@ -1,5 +1,6 @@
 import { createChain } from "../kit/chain";
 import { unheard } from "../kit/faults";
+import { pause } from "../kit/pause";
 import { isRecord, textOf } from "../kit/records";
 import type { ChatScope } from "../model/chat-address";
 import * as draftStore from "../store/draft-store";
@@ -17,7 +18,6 @@ import type { OutgoingMessage } from "./outgoing-message";
 const messageType = "quilba-entrusted-text";
 /** Held by the page until it has stored the text. */
 const lockOf = (revision: string) => `quilba-entrusted-${revision}`;
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 /** A message, or a draft that isn't sent yet. */
 export interface EntrustedText extends Omit<OutgoingMessage, "epoch" | "externalFile" | "commitGuards"> {

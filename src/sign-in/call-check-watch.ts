@@ -1,3 +1,4 @@
+import { pause } from "../kit/pause";
 import { isRecord } from "../kit/records";
 import { createTickets } from "../kit/ticket";
 import { type AuthVerifyResult, readVerifyResult } from "./auth-verify-result";
@@ -30,7 +31,7 @@ export function createCallCheckWatch({
   onPending = () => {},
   onError,
   now = () => performance.now(),
-  wait = (ms) => new Promise((done) => setTimeout(done, ms)),
+  wait = pause,
   interval = 3_000,
   lifetime = 300_000,
 }: CallCheckWatchOptions) {

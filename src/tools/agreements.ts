@@ -6,6 +6,7 @@ import { type FormAction, type OwnPage, startOwnPage } from "../frame/own-page";
 import { ask } from "../kit/dialogs";
 import { html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
+import { pause } from "../kit/pause";
 import { messageOf } from "../kit/records";
 import { createTickets } from "../kit/ticket";
 import { type NamedPerson, readNames } from "../model/person";
@@ -79,7 +80,7 @@ async function start(page: OwnPage): Promise<() => Promise<void>> {
   /** Offers those whom the server finds in the choice beside the search. */
   async function findPeers(field: HTMLInputElement): Promise<void> {
     const ticket = searches.take();
-    await new Promise((done) => setTimeout(done, searchPauseMs));
+    await pause(searchPauseMs);
     if (!ticket.isCurrent()) return;
     const words = field.value.trim();
     const found = words ? await api(`people?${new URLSearchParams({ q: words })}`, undefined, owner) : people;
