@@ -1,5 +1,6 @@
 import type { OwnProfile } from "../app/app";
 import { contactFields } from "../forms/contact-fields";
+import { fold } from "../forms/fold";
 import { html, type Markup } from "../kit/html";
 import { readInvited, readRoles } from "./own-profile";
 import { countryList } from "./territory-rows";
@@ -38,10 +39,6 @@ const optionsOf = (choices: Choices, current = ""): Markup =>
 
 const box = (name: string, value: string, label: string, isChecked: boolean): Markup =>
   html`<label><input name="${name}" type="checkbox" value="${value}"${isChecked && html` checked`}><span>${label}</span></label>`;
-
-/** What is seldom needed, under a heading of its own. */
-const fold = (title: string, content: Markup): Markup =>
-  html`<details><summary>${title}</summary><fieldset>${content}</fieldset></details>`;
 
 const identityFields = ({ nickname, phone_visibility, phone }: PublicIdentity): Markup => html`
   <label>Уникальный ник<input name="nickname" autocomplete="off" required pattern="@?[A-Za-z][A-Za-z0-9_]{2,29}" maxlength="31" autocapitalize="none" spellcheck="false" title="Ник: 3–30 латинских букв, цифр или _. Первая — буква. Можно вводить с @ или без него." placeholder="например, @anna_k" value="${nickname && `@${nickname}`}"></label>
@@ -85,7 +82,7 @@ export const profileForm = (
   const workFields = html`
     <label>Способ доставки для роли «Курьер»<select name="courier">${optionsOf(couriers, p.courier)}</select></label>
     <label>О себе / какую работу беру<textarea name="bio" autocomplete="off" maxlength="1000" rows="4">${p.bio}</textarea></label>`;
-  return html`<form id="profileForm" novalidate>
+  return html`<form id="profileForm">
   ${identity && identityFields(identity)}
   <label>Имя / название<input name="name" required maxlength="100" autocomplete="name" value="${p.name}"></label>
   ${fold("Мои роли — можно выбрать несколько", roleFields)}

@@ -1,10 +1,13 @@
 import { afterEach, expect, test, vi } from "vitest";
 import type { App, OwnProfile } from "../app/app";
 import { testApp } from "../app/app-testing";
+import { tellFieldRules } from "../forms/field-rules";
 import { ApiError } from "../kit/request-json";
 import { createModal } from "../shell/modal";
 import { createProfileEditor } from "./profile-editor";
 import { createProfileNeed } from "./profile-need";
+
+tellFieldRules();
 
 let dialog: HTMLDialogElement;
 const find = <Kind extends Element = HTMLInputElement>(selector: string) => dialog.querySelector(selector) as Kind;

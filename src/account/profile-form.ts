@@ -1,6 +1,6 @@
 import type { App, CurrentAccount, OwnProfile } from "../app/app";
 import { createCopyText } from "../forms/copy-text";
-import { checkFields, FieldError, unfold } from "../forms/field-error";
+import { FieldError, unfold } from "../forms/field-error";
 import { heldForm, readFormData } from "../forms/form-data";
 import { createFormRun, type FormRecord } from "../forms/form-run";
 import { announce } from "../kit/announce";
@@ -145,7 +145,6 @@ export async function openProfileForm(options: ProfileFormOptions): Promise<void
   });
 
   createFormRun(app.notice)("#profileForm", async (fields) => {
-    checkFields(form);
     if (!(await panel.saveInformation()))
       throw new FieldError("Проверьте тип аккаунта и лимит сведений.", part("[data-profile-caption]"));
     const body = readRequest(fields, territories.read());

@@ -16,29 +16,10 @@ export function unfold(field: Element): void {
     if (part instanceof HTMLDetailsElement) part.open = true;
 }
 
-/**
- * Fails at the first field whose own rule is broken. For a form with `novalidate`: the browser's bubble would speak its own
- * language, and can't point into a folded part.
- */
-export function checkFields(form: HTMLFormElement): void {
-  for (const field of form.elements) {
-    const isInput = field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement;
-    if (isInput && !field.checkValidity()) throw new FieldError(reasonOf(field), field);
-  }
-}
-
-function reasonOf(field: HTMLInputElement | HTMLTextAreaElement): string {
-  const name = field.ariaLabel ?? field.labels?.[0]?.firstChild?.textContent?.trim() ?? "";
-  const isEmpty = field.validity.valueMissing && !field.validity.badInput;
-  if (isEmpty) return `Заполните поле «${name}».`;
-  if (field instanceof HTMLInputElement && field.type === "number")
-    return `${name}: нужно число от ${field.min} до ${field.max}.`;
-  return field.title || `Проверьте поле «${name}».`;
-}
-
 /** Shows the error below its field until something is changed or the form is sent again. */
 export function showFieldError({ message, field }: FieldError, form: HTMLFormElement): void {
-  const line = elementOf(html`<p class="form-error error" role="alert">${message}</p>`);
+  form.querySelector("[data-at-field]")?.remove();
+  const line = elementOf(html`<p class="form-error error" role="alert" data-at-field>${message}</p>`);
   unfold(field);
   if (field.matches("fieldset")) field.append(line);
   else (field.closest("label") ?? field).after(line);

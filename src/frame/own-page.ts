@@ -1,3 +1,4 @@
+import { tellFieldRules } from "../forms/field-rules";
 import { createKeptContent, foldForm, foldOpenForm } from "../forms/kept-content";
 import { createOnceForms } from "../forms/once-form";
 import { createServerList, type ServerList, type ServerListOptions } from "../forms/server-list";
@@ -190,6 +191,7 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
   };
   watchEditedForms();
   keepFocus();
+  tellFieldRules();
   life.listen(document, "keydown", ({ key }) => {
     if (key === "Escape" && !document.querySelector("dialog:modal")) foldOpenForm();
   });

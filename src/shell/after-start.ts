@@ -2,6 +2,7 @@ import type { App } from "../app/app";
 import { isMuted } from "../chats/chat-row";
 import { displayChatName } from "../chats/display-name";
 import { followTimeZone } from "../chats/time-zone-change";
+import { tellFieldRules } from "../forms/field-rules";
 import { followChangedPreviews } from "../inbox/changed-previews";
 import { unheard } from "../kit/faults";
 import { keepFocus } from "../kit/keep-focus";
@@ -37,6 +38,7 @@ function followTitle(main: HTMLElement): void {
 export function openAfterStart(app: App, conversation: Conversation, renderChatList: () => void): void {
   const isOpen = (chat: string) => conversation.openAddress()?.target === chat;
   keepFocus();
+  tellFieldRules();
   sayNewMessages(isOpen);
   followTitle(app.main);
   followChangedPreviews(app, isOpen);

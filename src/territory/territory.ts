@@ -159,10 +159,6 @@ export function bindTerritory(box: HTMLElement): void {
   nearer.onclick = () => map.focus();
   locate.onclick = findMe;
   radius.addEventListener("input", () => map.setRadius(Number(radius.value)));
-  // the browser can't show an invalid field inside a closed map
-  radius.addEventListener("invalid", () => {
-    panel.open = true;
-  });
   box.addEventListener("change", ({ target }) => {
     if (target !== fieldOf(box, "lat") && target !== fieldOf(box, "lng")) return;
     const isWritten = fieldOf(box, "lat")?.value && fieldOf(box, "lng")?.value;
