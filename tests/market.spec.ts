@@ -216,6 +216,13 @@ test("whoever publishes a job sees it among the others, whatever he had looked f
   network.delayMs = 1500;
   await anna.getByRole("button", { name: "Объявление", exact: true }).tap();
   const form = anna.locator("#listingForm");
+  // what everybody needs is in view at once, and what isn't says what it is set to
+  for (const part of ["Заголовок", "Цена / бюджет", "До 10 фотографий"])
+    await expect(form.getByLabel(part)).toBeInViewport();
+  await expect(form.locator("summary").first()).toHaveText("Продавец и состояниеПродаю своё / личное");
+  await form.getByRole("button", { name: "Опубликовать" }).tap();
+  await expect(form.getByRole("alert").first()).toHaveText("Заполните поле «Заголовок».");
+  await expect(form.getByLabel("Заголовок")).toBeFocused();
   await form.getByLabel("Заголовок").fill("Развезти яблоки");
   await form.getByLabel("Описание и условия").fill("Сорок ящиков");
   await form.getByLabel("Цена / бюджет").fill("12000");

@@ -3,10 +3,12 @@ import { createProfileNeed } from "../account/profile-need";
 import type { App, OwnProfile } from "../app/app";
 import { needOwner } from "../app/need-owner";
 import { contactFields } from "../forms/contact-fields";
+import { fold } from "../forms/fold";
 import { sendingFailure } from "../forms/form-draft";
 import { createFormRun } from "../forms/form-run";
 import { openPanel } from "../forms/panel";
 import { orElse, unheard } from "../kit/faults";
+import { counted } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { isRecord, messageOf } from "../kit/records";
@@ -29,25 +31,52 @@ const selectField = (name: string, choices: readonly string[], chosen: string): 
 const listingForm = (profile: OwnProfile | null, isJob: boolean): Markup => html`<form id="listingForm" data-draft>
   <input type="hidden" name="requestId" value="${uuid()}">
   <div class="halves"><label>Тип${selectField("kind", listingKinds, isJob ? "Работа" : "Продаю")}</label><label>Категория${selectField("category", listingCategories, isJob ? "Доставка" : "Бьюти")}</label></div>
-  <label>Продавец<select name="seller_type" autocomplete="off"><option value="personal">Продаю своё / личное</option><option value="business">Продаю как бизнес</option></select></label>
-  <label>Состояние товара<select name="item_condition" autocomplete="off"><option value="unspecified">Не применимо / не указано</option><option value="new">Новое</option><option value="used">Б/у</option></select></label>
+  ${fold(
+    "Продавец и состояние",
+    html`<label>Продавец<select name="seller_type" autocomplete="off"><option value="personal">Продаю своё / личное</option><option value="business">Продаю как бизнес</option></select></label>
+      <label>Состояние товара<select name="item_condition" autocomplete="off"><option value="unspecified">Не применимо / не указано</option><option value="new">Новое</option><option value="used">Б/у</option></select></label>`,
+    "seller",
+  )}
   <label hidden>Период аренды недвижимости<select name="rental_period" autocomplete="off"><option value="unspecified">Не применимо / по договорённости</option><option value="daily">Посуточно — цена за ночь</option><option value="monthly">Долгосрочно — цена за месяц</option></select></label>
-  ${audienceFields()}
-  <label><input type="checkbox" name="ad_requested"><span>Хочу оформить рекламное размещение</span></label>
-  <label hidden>Рекламодатель: название / ФИО и ИНН<input name="advertiser" maxlength="500" autocomplete="off"></label>
-  <p class="hint">Личная продажа, состояние товара и реклама — разные признаки. Заявка на рекламу сохраняется без публикации до подключения ОРД и проверки маркировки.</p>
-  ${publicationFields()}
+  ${fold(
+    "Аудитория, реклама и срок",
+    html`${audienceFields()}
+      <label><input type="checkbox" name="ad_requested"><span>Хочу оформить рекламное размещение</span></label>
+      <label hidden>Рекламодатель: название / ФИО и ИНН<input name="advertiser" maxlength="500" autocomplete="off"></label>
+      <p class="hint">Личная продажа, состояние товара и реклама — разные признаки. Заявка на рекламу сохраняется без публикации до подключения ОРД и проверки маркировки.</p>
+      ${publicationFields()}`,
+    "reach",
+  )}
   <label>Заголовок<input name="title" required maxlength="120" autocomplete="off" placeholder="Например: нужен пеший курьер завтра"></label>
   <label>Описание и условия<textarea name="body" required maxlength="5000" rows="3" autocomplete="off" placeholder="Условия, сроки, способ доставки или срок аренды"></textarea></label>
   <label>Цена / бюджет, ₽<input name="price" type="number" required min="0" max="1000000000000" step="1" inputmode="numeric" autocomplete="off"></label>
-  ${locationFields(profile, { place: profile })}
-  ${contactFields(profile ?? {})}
+  ${fold("Место и связь", html`${locationFields(profile, { place: profile })}${contactFields(profile ?? {})}`, "place")}
   <label class="file-field" data-icon="photo">До ${mostPhotos} фотографий<input type="file" accept="image/jpeg,image/png,image/webp" multiple></label>
   <div data-photos></div>
   <p class="hint" role="status" data-progress></p>
   <p class="hint" data-visibility></p>
   <p class="form-error" role="alert"></p>
   <button type="submit">Опубликовать</button></form>`;
+
+/** What is set in the folded parts of the form. */
+function chosenIn(form: HTMLFormElement): Record<string, (string | false)[]> {
+  const fieldOf = (name: string) => form.elements.namedItem(name) as HTMLInputElement;
+  const optionOf = (name: string) =>
+    (form.elements.namedItem(name) as HTMLSelectElement).selectedOptions[0]?.text ?? "";
+  const audiences = checkedAudiences(form).length;
+  const place = ["country", "city", "district"].map((name) => fieldOf(name).value.trim());
+  return {
+    seller: [optionOf("seller_type"), fieldOf("item_condition").value !== "unspecified" && optionOf("item_condition")],
+    reach: [
+      audiences > 0 && counted(audiences, ["аудитория", "аудитории", "аудиторий"]),
+      optionOf("product_group"),
+      fieldOf("promotion_text").value.trim() !== "" && "акция",
+      fieldOf("ad_requested").checked && "реклама",
+      optionOf("publication_days"),
+    ],
+    place: place.some(Boolean) ? place : ["Весь мир"],
+  };
+}
 
 /** Shows the fields that matter for what is offered. Answers with a function that does so again. */
 function bindChoices(form: HTMLFormElement): () => void {
@@ -68,8 +97,12 @@ function bindChoices(form: HTMLFormElement): () => void {
       ? "Заявка будет доступна только вам. Рекламный показ ещё не подключён."
       : "Объявление будет видно участникам сайта.";
     showLabel("rental_period", isRental({ kind: fieldOf("kind").value, category: fieldOf("category").value }));
+    for (const [part, words] of Object.entries(chosenIn(form)))
+      (form.querySelector(`[data-chosen=${part}]`) as HTMLElement).textContent = words.filter(Boolean).join(" · ");
   }
   form.addEventListener("change", showFields);
+  // a place that was chosen on the map or among suggestions
+  form.addEventListener("toggle", showFields, { capture: true });
   showFields();
   return showFields;
 }
