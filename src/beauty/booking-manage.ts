@@ -4,7 +4,7 @@ import { html, type Markup } from "../kit/html";
 import { money } from "../kit/money";
 import { serverNow } from "../kit/server-time";
 import { type OfferedService, type OwnTime, readOwnTimes, readServices } from "./booking-records";
-import type { BookingPage, BookingScreen } from "./booking-screen";
+import { type BookingPage, type BookingScreen, daysOf } from "./booking-screen";
 import { moment } from "./crm-parts";
 
 /** What a master offers, and when. Nobody needs an organisation for it. */
@@ -43,7 +43,13 @@ const offersScreen = ({ services, times }: Offers): Markup => html`
     <a class="text-button" href="/beauty-business.html">Организации и приглашения →</a></header>
   ${serviceForm}
   <section><h2>Открыть время для записи</h2>${services.length > 0 ? timeForm(services) : html`<p class="hint">Сначала добавьте услугу.</p>`}</section>
-  <section><h2>Моё открытое время</h2><div id="ownSlots" class="lines joined">${times.length > 0 ? times.map(timeLine) : html`<p>Интервалов пока нет.</p>`}</div></section>`;
+  <section><h2>Моё открытое время</h2><div id="ownSlots">${
+    times.length > 0
+      ? daysOf(times).map(
+          ({ name, hours }) => html`<h3>${name}</h3><div class="lines joined">${hours.map(timeLine)}</div>`,
+        )
+      : html`<p class="hint">Интервалов пока нет.</p>`
+  }</div></section>`;
 
 export function createManage(page: BookingPage): BookingScreen {
   const { api, owner } = page;

@@ -1,6 +1,9 @@
 import { mountNearCards, type NearCardsOptions } from "../forms/near-cards";
+import { dayName, weekday } from "../kit/formats";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
+import { localDay } from "../kit/local-time";
 import type { BeautyPage } from "./beauty-page";
+import type { FreeTime } from "./booking-records";
 
 /** What the screens of the booking page have in common. */
 
@@ -25,6 +28,18 @@ export interface BookingScreen {
   /** Draws the data that is known already; false when there is none. */
   draw: () => boolean;
   refresh: () => Promise<void>;
+}
+
+/** The days of these hours, which come in their order. */
+export function daysOf<Hour extends FreeTime>(hours: readonly Hour[]): { name: string; hours: Hour[] }[] {
+  const days: { name: string; hours: Hour[] }[] = [];
+  for (const hour of hours) {
+    const name = `${weekday(hour.start)}, ${dayName(localDay(hour.start))}`;
+    const last = days.at(-1);
+    if (last?.name === name) last.hours.push(hour);
+    else days.push({ name, hours: [hour] });
+  }
+  return days;
 }
 
 /** Draws a long list of cards. Its place may be a new element each time, because opening a screen draws it anew. */

@@ -8,7 +8,7 @@ import { uuid } from "../kit/ids";
 import { money } from "../kit/money";
 import type { BeautyPage } from "./beauty-page";
 import { type FreeTime, type OfferedService, readFreeTimes, readVisits } from "./booking-records";
-import { createCardList } from "./booking-screen";
+import { createCardList, daysOf } from "./booking-screen";
 import { moment } from "./crm-parts";
 
 /** Cards of services for clients: who gives them, how to reach the master, and which of his hours can be booked. */
@@ -20,7 +20,10 @@ const rating = ({ reviews, stars }: OfferedService): Markup =>
 
 const timesOf = (times: readonly FreeTime[]): Markup =>
   times.length > 0
-    ? html`${times.map(({ id, start }) => html`<button type="button" data-book="${id}">${moment(start)}</button>`)}`
+    ? html`${daysOf(times).map(
+        ({ name, hours }) =>
+          html`<h4>${name}</h4>${hours.map(({ id, start }) => html`<button type="button" data-book="${id}">${moment(start)}</button>`)}`,
+      )}`
     : html`<p>Нет свободного времени. Попробуйте позже.</p>`;
 
 /** `times` are there once somebody has asked for them. Nobody books a service of his own. */
