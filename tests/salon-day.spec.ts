@@ -217,8 +217,7 @@ test("two clients and the administrator reach for one hour, and all sums of the 
     await visit.getByRole("button", { name: "Завершить" }).click();
     await agree(boris, "Завершить");
   };
-  await complete();
-  await expect(status(boris)).toHaveText("Визит ещё не начался.");
+  await expect(visit.getByRole("button")).toHaveText(["Отменить"]);
   service.change(({ run }) =>
     run(`update beauty_visits set start = start - @ms, "end" = "end" - @ms`, { ms: 2 * dayMs }),
   );

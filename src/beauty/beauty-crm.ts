@@ -8,9 +8,10 @@ import { patchList } from "../kit/keyed-list";
 import { localDay } from "../kit/local-time";
 import { recordsOf, textOf } from "../kit/records";
 import { sameData } from "../kit/same-data";
+import { serverNow } from "../kit/server-time";
 import { createBeautyFormBinding } from "./beauty-form-binding";
 import { type BeautyPage, startBeautyPage } from "./beauty-page";
-import { readDetails, readState } from "./crm-records";
+import { type CrmOnlineVisit, readDetails, readState } from "./crm-records";
 import { bindRecordActions, isOwnChange } from "./crm-save";
 import { type CrmPage, type CrmSection, sections } from "./crm-sections";
 import { type CrmPlace, type CrmReplies, createView, emptyReplies } from "./crm-view";
@@ -72,6 +73,7 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
   /** The page goes on to the next month by itself, unless somebody has chosen one. */
   let isThisMonth = true;
   let drawnOn = localDay();
+  let drawnAt = serverNow();
   let view = createView(emptyReplies(chosen), null);
   /** The id of the record whose form is open for a change. */
   let editing: string | null = null;
@@ -104,6 +106,7 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
 
   function drawSection(): void {
     drawnOn = localDay();
+    drawnAt = serverNow();
     const section = findSection();
     const link = ({ id, title, icon }: CrmSection) =>
       html`<a href="#${id}" data-icon="${icon}"${id === section.id && html` aria-current="page"`}>${title}</a>`;
@@ -271,12 +274,14 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
     },
   });
 
-  /** The page is left open for weeks, so day and month may have changed. */
-  const isOtherDay = () => view.place.business !== "" && localDay() !== drawnOn;
+  /** The page is left open for weeks: day and month change, and visits begin. */
+  const hasBegun = ({ payload: { start } }: CrmOnlineVisit) => Number(start) > drawnAt && Number(start) <= serverNow();
+  const isOutdated = () =>
+    view.place.business !== "" && (localDay() !== drawnOn || view.state.onlineVisits.some(hasBegun));
   const isOtherMonth = () => isThisMonth && chosen.month !== thisMonth();
 
   async function reloadPage(): Promise<void> {
-    if (isOtherDay()) drawSection();
+    if (isOutdated()) drawSection();
     if (isOtherMonth()) chosen = { ...chosen, month: thisMonth() };
     await organisationList.refresh();
     if (organisations.every(({ id }) => id !== chosen.business)) {
@@ -342,7 +347,7 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
   });
 
   setInterval(() => {
-    if (isOtherDay() || isOtherMonth()) reloadPage().catch(unheard);
+    if (isOutdated() || isOtherMonth()) reloadPage().catch(unheard);
   }, dateCheckMs);
 
   showPlace();

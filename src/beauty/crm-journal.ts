@@ -3,6 +3,7 @@ import { shortDate } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { localDateInput } from "../kit/local-time";
 import { textOf } from "../kit/records";
+import { serverNow } from "../kit/server-time";
 import {
   actions,
   choice,
@@ -44,12 +45,13 @@ const visitStatuses: readonly Choice[] = [
   ["no_show", "Не пришёл"],
 ];
 
-const onlineActions = (id: string): Markup =>
-  html`<button class="text-button" type="button" data-icon="check" data-online="${id}" data-action="complete" title="Завершить">Завершить</button><button class="text-button danger" type="button" data-icon="close" data-online="${id}" data-action="cancel" title="Отменить">Отменить</button>`;
+/** A visit can be completed once it has begun. */
+const onlineActions = (id: string, start: number): Markup =>
+  html`${start <= serverNow() && html`<button class="text-button" type="button" data-icon="check" data-online="${id}" data-action="complete" title="Завершить">Завершить</button>`}<button class="text-button danger" type="button" data-icon="close" data-online="${id}" data-action="cancel" title="Отменить">Отменить</button>`;
 
 function buttonsOf({ id, payload, record }: JournalRow): Markup | string {
   if (record) return actions(record);
-  return payload.status === "confirmed" ? onlineActions(id) : "";
+  return payload.status === "confirmed" ? onlineActions(id, Number(payload.start)) : "";
 }
 
 function visitRow(view: CrmView, { payload, record, id }: JournalRow, day: string | null): Markup {
