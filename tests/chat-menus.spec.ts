@@ -100,7 +100,7 @@ test("disappearing messages go for both, also from a device without a network", 
   await press(anna, "Сохранить");
   await press(anna, "Закрыть");
   await row(boris).click();
-  for (const page of [anna, boris]) await expect(page.locator("#ttlBanner")).toContainText("исчезают через 1 дн.");
+  for (const page of [anna, boris]) await expect(page.locator("#ttlBanner")).toContainText("исчезают через 1 день.");
 
   // the day is over soon
   const lifetimeMs = 10_000;

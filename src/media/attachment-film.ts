@@ -45,7 +45,7 @@ export function createAttachmentFilm({
     button.disabled = true;
     try {
       if (film.size > MEDIA_BYTES)
-        return tell("Видео превышает15МиБ. Сохранившаяся часть доступна для восстановления.");
+        return tell("Видео превышает 15 МиБ. Сохранившаяся часть доступна для восстановления.");
       if (!target.isCurrent()) return;
       if (!(await target.attach(film))) throw new Error("the composer has not taken it");
       await copy.discard().catch(unheard);

@@ -112,7 +112,7 @@ describe("a film from the camera", () => {
     const data = new Blob([new Uint8Array(MEDIA_BYTES)]);
     const copies = copy.checkpoint.mock.calls.length;
     recorders[0]?.dispatchEvent(new BlobEvent("dataavailable", { data }));
-    await expect.poll(status).toBe("Видео превышает15МиБ. Сохранившаяся часть доступна для восстановления.");
+    await expect.poll(status).toBe("Видео превышает 15 МиБ. Сохранившаяся часть доступна для восстановления.");
     expect([attach, copy.discard].map(({ mock }) => mock.calls.length)).toEqual([0, 0]);
     expect(copy.checkpoint).toHaveBeenCalledTimes(copies);
     dismiss(dialog() as HTMLDialogElement);

@@ -108,7 +108,7 @@ export function createVideoCaptureRecovery(
     file: Blob,
     revision: string,
   ): Promise<boolean> {
-    if (!isRecording(file, "video")) throw new Error("Видеозапись должна быть не больше15МиБ");
+    if (!isRecording(file, "video")) throw new Error("Видеозапись должна быть не больше 15 МиБ");
     let bytes = "";
     const isSaved = await keepFile(store, identity, `${folder}/data`, file, async (blobPath) => {
       bytes = blobPath;

@@ -1,6 +1,7 @@
 import type { App } from "../app/app";
 import { byOpening, type OpenThread } from "../chats/open-thread";
 import { orElse, unheard } from "../kit/faults";
+import { counted } from "../kit/formats";
 import { isRecord } from "../kit/records";
 import type { ChatMessage, InboxRow, ThreadPage } from "../model/chat-records";
 import type { ReceiptContext } from "./demo-receipt-client";
@@ -51,7 +52,7 @@ export function createPageFollowUp(options: PageFollowUpOptions) {
     const row = getRow(thread);
     if (row) row.ttl = ttl;
     const text = ttl
-      ? `◷ Новые сообщения исчезают через ${ttl / dayMs} дн. Копии в блокноте и пересылках сохраняются.`
+      ? `◷ Новые сообщения исчезают через ${counted(ttl / dayMs, ["день", "дня", "дней"])}. Копии в блокноте и пересылках сохраняются.`
       : "";
     const banner = thread.part("ttlBanner");
     if (banner.textContent !== text) banner.textContent = text;
