@@ -1,5 +1,6 @@
 import { cutText } from "../kit/cut-text";
 import type { ChatMessage } from "../model/chat-records";
+import { memberName } from "../model/person";
 
 /** A conversation as a text file: what people can still read when nothing of this app is left. */
 
@@ -22,11 +23,7 @@ function timeOf(created: unknown): string {
 
 function linesOf({ created, name, body, media, media_name, media_mime }: ChatMessage): string[] {
   const attachment = `[Вложение: ${plain(media_name || "Файл")} · ${plain(media_mime || "неизвестный формат")}]`;
-  return [
-    "",
-    `[${timeOf(created)}] ${plain(name || "Участник")}: ${plain(body ?? "")}`,
-    ...(media ? [attachment] : []),
-  ];
+  return ["", `[${timeOf(created)}] ${plain(memberName(name))}: ${plain(body ?? "")}`, ...(media ? [attachment] : [])];
 }
 
 const ordered = (one: ChatMessage, other: ChatMessage): number =>

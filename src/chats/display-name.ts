@@ -1,4 +1,5 @@
 import type { InboxRow } from "../model/chat-records";
+import { memberName } from "../model/person";
 
 /** The name that this device knows somebody by, else the fallback. */
 export type PeerName = (peer: string, fallback: string) => string;
@@ -10,6 +11,8 @@ export function namePeersBy(name: PeerName): void {
   peerName = name;
 }
 
-/** The name that this device knows a conversation by. */
-export const displayChatName = ({ scope, peer, name }: InboxRow): string =>
-  scope === "chat" && peer ? peerName(peer, name) : name;
+/** The name that this device knows a conversation by. Somebody without a profile has no name yet. */
+export function displayChatName({ scope, peer, name, nickname }: InboxRow): string {
+  const known = memberName(name || nickname);
+  return scope === "chat" && peer ? peerName(peer, known) : known;
+}

@@ -8,6 +8,7 @@ import { uuid } from "../kit/ids";
 import { messageTextHtml } from "../kit/message-text";
 import { isRecord, messageOf, textOf } from "../kit/records";
 import { longestMessage } from "../model/longest-texts";
+import { memberName } from "../model/person";
 import { DraftConflictError } from "../store/draft-store";
 import type { ChannelCommentDraft, ChannelCommentDrafts, PostLane } from "./channel-comment-draft";
 import type { PostView } from "./channel-post-view";
@@ -34,6 +35,7 @@ const texts: Record<PostLane, { heading: string; send: string; field: string; se
 };
 
 interface ChannelCommentPage {
+  /** The oldest first, as they are read. */
   comments: { name: string; body: string }[];
   /** The query for the page of older comments. */
   next: Record<string, string> | null;
@@ -43,7 +45,8 @@ function readPage(reply: unknown): ChannelCommentPage {
   if (!isRecord(reply) || !Array.isArray(reply.comments)) throw new Error("Не удалось загрузить данные");
   const comments = reply.comments
     .filter(isRecord)
-    .map(({ name, body }) => ({ name: textOf(name), body: textOf(body) }));
+    .map(({ name, body }) => ({ name: memberName(name), body: textOf(body) }))
+    .reverse();
   const next = isRecord(reply.next) ? Object.entries(reply.next).map(([name, value]) => [name, String(value)]) : null;
   return { comments, next: next && Object.fromEntries(next) };
 }
@@ -54,7 +57,7 @@ const entries = ({ comments }: ChannelCommentPage): Markup =>
       html`<article class="entry"><b class="sender-name" dir="auto">${name}</b><p dir="auto">${messageTextHtml(body)}</p></article>`,
   )}`;
 
-/** Shows what readers have written under a post, the newest first, and the field for a new comment. */
+/** Shows what readers have written under a post, the newest last, and the field for a new comment. */
 export async function openLane(
   view: PostView,
   { lane, drafts, notice }: { lane: PostLane; drafts: ChannelCommentDrafts; notice: (text: string) => void },
@@ -71,28 +74,28 @@ export async function openLane(
         lane === "questions" &&
         html`<p class="hint">Вопросы и ответы видны участникам канала. Для личного обращения используйте директ.</p>`
       }
-      <div class="panel" data-entries></div>
       <button class="text-button" type="button" hidden>Предыдущие комментарии</button>
+      <div class="panel" data-entries></div>
       <form class="message-form" data-draft><p class="form-error" role="alert"></p><textarea name="body" rows="1" maxlength="${longestMessage}" autocomplete="off" dir="auto" placeholder="${label}" aria-label="${label}">
 ${draft.initial?.body}</textarea><button type="submit">${send}</button></form>`,
   );
   const part = <Kind extends HTMLElement>(selector: string) => view.root.querySelector(selector) as Kind;
   const list = part("[data-entries]");
-  const older = part<HTMLButtonElement>("[data-entries] + button");
+  const older = part<HTMLButtonElement>(":has(+ [data-entries])");
   const form = part<HTMLFormElement>("form");
   const field = part<HTMLTextAreaElement>("textarea");
   const submit = part<HTMLButtonElement>("[type=submit]");
   let next: ChannelCommentPage["next"] = null;
   let isBusy = false;
 
-  function appendPage(page: ChannelCommentPage): void {
-    list.append(...elementsOf(entries(page)));
+  function addPage(page: ChannelCommentPage): void {
+    list.prepend(...elementsOf(entries(page)));
     next = page.next;
     older.hidden = !next;
   }
   function showNewest(page: ChannelCommentPage): void {
     fill(list, page.comments.length > 0 ? html`` : html`<p class="hint">Здесь пока никто не написал.</p>`);
-    appendPage(page);
+    addPage(page);
   }
   showNewest(first);
 
@@ -115,7 +118,10 @@ ${draft.initial?.body}</textarea><button type="submit">${send}</button></form>`,
   older.onclick = () =>
     run(async () => {
       const page = await readNext(next ?? {});
-      if (view.isCurrent()) appendPage(page);
+      if (!view.isCurrent()) return;
+      const known = list.firstElementChild;
+      addPage(page);
+      known?.scrollIntoView({ block: "center" });
     });
 
   const typing = followTyping(view, form, field, draft);
@@ -140,7 +146,7 @@ ${draft.initial?.body}</textarea><button type="submit">${send}</button></form>`,
       const page = await readNext().catch(orElse(null));
       if (!page || !view.isCurrent()) return;
       showNewest(page);
-      list.firstElementChild?.scrollIntoView({ block: "center" });
+      list.lastElementChild?.scrollIntoView({ block: "center" });
     }, "Нет подтверждения отправки. Проверьте сохранение черновика.");
   };
 }

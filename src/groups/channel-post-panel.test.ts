@@ -172,14 +172,14 @@ test("a comment that was begun in a second window is found again, and sent", asy
 test("earlier comments come a page for each press, however quick the hand is", async () => {
   lane = ["5", "4", "3", "2", "1"].map((body) => ({ id: body, body }));
   await open();
-  expect(entries()).toEqual(["5", "4"]);
+  expect(entries()).toEqual(["4", "5"]);
   calls = [];
   for (let time = 0; time < 3; time++) press("Предыдущие комментарии");
-  await vi.waitFor(() => expect(entries()).toEqual(["5", "4", "3", "2"]));
+  await vi.waitFor(() => expect(entries()).toEqual(["2", "3", "4", "5"]));
   expect(calls).toEqual(["GET comments"]);
   press("Предыдущие комментарии");
-  await vi.waitFor(() => expect(entries()).toEqual(["5", "4", "3", "2", "1"]));
-  expect(find<HTMLElement>("[data-entries] + button").hidden).toBe(true);
+  await vi.waitFor(() => expect(entries()).toEqual(["1", "2", "3", "4", "5"]));
+  expect(find<HTMLElement>("button:has(+ [data-entries])").hidden).toBe(true);
 });
 
 test("of two lanes that are opened quickly the later one stays", async () => {

@@ -1,4 +1,5 @@
 import { isRecord, textOf } from "../kit/records";
+import { memberName } from "../model/person";
 
 /** Reads communities from the server's answers. */
 
@@ -81,6 +82,6 @@ export function readGroupInfo(reply: unknown, failure = "Не удалось з�
     },
     members: reply.members
       .filter(isRecord)
-      .map(({ id, name, role }) => ({ id: textOf(id), name: textOf(name), role: textOf(role) })),
+      .map(({ id, name, role }) => ({ id: textOf(id), name: memberName(name), role: textOf(role) })),
   };
 }

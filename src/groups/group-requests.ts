@@ -4,6 +4,7 @@ import { mountNearCards } from "../forms/near-cards";
 import { orElse } from "../kit/faults";
 import { fill, html, type Markup } from "../kit/html";
 import { isRecord, messageOf, textOf } from "../kit/records";
+import { memberName } from "../model/person";
 
 /** A request to join a group. */
 interface GroupJoinRequest {
@@ -17,7 +18,7 @@ function readRequests(reply: unknown): GroupJoinRequest[] {
   if (!Array.isArray(reply)) return [];
   return reply.filter(isRecord).map((row) => ({
     id: textOf(row.user_id),
-    name: textOf(row.name),
+    name: memberName(row.name),
     about: [textOf(row.role), textOf(row.city)].filter(Boolean).join(" · "),
     note: textOf(row.note),
   }));

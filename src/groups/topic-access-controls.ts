@@ -2,6 +2,7 @@ import { dateWithYear } from "../kit/formats";
 import { elementOf, fill, html } from "../kit/html";
 import { isRecord, messageOf, textOf } from "../kit/records";
 import { serverNow } from "../kit/server-time";
+import { memberName } from "../model/person";
 import type { GroupTopic, TopicsPage } from "./topic-records";
 
 /** Lets the owner decide who may read a topic, and until when. */
@@ -37,7 +38,7 @@ function readSettings(reply: unknown, owner: string): Settings {
     restricted: isRecord(access) && access.restricted === true,
     members: members
       .filter(isRecord)
-      .map(({ id, name }) => ({ id: textOf(id), name: textOf(name) || "Участник" }))
+      .map(({ id, name }) => ({ id: textOf(id), name: memberName(name) }))
       .filter(({ id }) => id && id !== owner),
     grants: grants.filter(isRecord).map(({ member, expiresAt, canPublish }) => ({
       member: textOf(member),

@@ -2,6 +2,7 @@ import { mountNearCards } from "../forms/near-cards";
 import { elementOf, elementsOf, html, type Markup } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { messageTextHtml } from "../kit/message-text";
+import { memberName } from "../model/person";
 import { mountTopicAccessControls } from "./topic-access-controls";
 import { topicComposer } from "./topic-composer";
 import { placeButton } from "./topic-place";
@@ -68,7 +69,7 @@ function askedMaterials(topic: string, parent: string, messages: TopicMessage[],
 
 function entry(message: TopicMessage, topic: GroupTopic, owner: string, highlighted?: string): Markup {
   const { id, sender, sender_name, body, source_message, source_topic } = message;
-  const name = sender === owner ? "Вы" : sender_name || "Участник";
+  const name = sender === owner ? "Вы" : memberName(sender_name);
   return html`<article class="entry" data-entry="${id}"${id === highlighted && html` aria-label="Выбранный материал" data-highlighted`}><b class="sender-name" dir="auto">${name}</b><p dir="auto">${messageTextHtml(body)}</p>${
     source_message &&
     source_topic &&

@@ -14,7 +14,7 @@ import { sameData } from "../kit/same-data";
 import { say } from "../kit/say";
 import { createTickets } from "../kit/ticket";
 import type { InboxRow } from "../model/chat-records";
-import { type NamedPerson, readNames } from "../model/person";
+import { memberName, type NamedPerson, readNames } from "../model/person";
 import { isPageOffline } from "../offline/connectivity";
 import { type InboxHistoryHit, newestFirst, searchInboxHistory } from "./demo-inbox-search";
 import {
@@ -70,7 +70,7 @@ const hitsAtOnce = 40;
 const nearEndPx = 2000;
 
 const personRow = ({ id, name: ownName, nickname }: NamedPerson): Markup => {
-  const name = ownName || "Участник";
+  const name = memberName(ownName);
   return html`<div class="post"><span class="avatar" data-peer-avatar="${id}" aria-hidden="true">${initials(name)}</span><button type="button" data-peer="${id}">${name}${
     nickname && html`<span class="glyph"> · </span><small>@${nickname}</small>`
   }</button></div>`;

@@ -3,6 +3,7 @@ import { html, type Markup } from "../kit/html";
 import { messageTextHtml } from "../kit/message-text";
 import { mediaHtml, mediaUrl } from "../media/message-media";
 import type { ChatAddress } from "../model/chat-address";
+import { memberName } from "../model/person";
 import { channelPostButtonsHtml } from "./channel-post-buttons";
 import { messageReceiptHtml } from "./demo-message-receipt";
 import { reactionBarHtml } from "./message-reactions";
@@ -57,10 +58,11 @@ export function messageArticle(
     ? queuedMedia(row)
     : row.media && mediaHtml(row, mediaUrl(row, address), files.get(row.id));
   const text = row.deleted ? "Сообщение удалено" : messageTextHtml(row.body);
+  const name = memberName(row.name);
   // by ear, the side and the colour of a bubble don't tell whose it is
   const speaker = isNamed
-    ? html`<span class="sender-name" dir="auto">${row.name}</span>`
-    : html`<span class="unseen">${isMine ? "Вы" : row.name}: </span>`;
+    ? html`<span class="sender-name" dir="auto">${name}</span>`
+    : html`<span class="unseen">${isMine ? "Вы" : name}: </span>`;
   const own = row.queued ? null : isPicking ? pickBox(row.id) : isFound && wayToPlace(row.id);
   return html`<article class="${kind}" data-message-id="${row.id}">${own}${speaker}${replyQuoteHtml(row)}${
     row.forwarded ? html`<span class="forward-label"><span class="glyph">↪ </span>Переслано</span>` : ""

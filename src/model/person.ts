@@ -29,6 +29,9 @@ type Field =
  */
 export type PublicPerson = { id: string } & Partial<Record<Field, unknown>>;
 
+/** What somebody is called in a list: without a profile he has no name yet. */
+export const memberName = (name: unknown): string => textOf(name) || "Участник";
+
 /** How many people the server answers at once; the next request continues `after` the last id. */
 export const peopleAtOnce = 100;
 

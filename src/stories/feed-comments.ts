@@ -8,6 +8,7 @@ import { fill, html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { messageTextHtml } from "../kit/message-text";
 import { isRecord, messageOf, recordsOf, textOf } from "../kit/records";
+import { memberName } from "../model/person";
 import type { FeedPage } from "./feed-page";
 import type { FeedPost } from "./feed-post";
 
@@ -26,7 +27,7 @@ interface CommentForm {
 const mostCharacters = 2000;
 
 const readComments = (reply: unknown): FeedComment[] =>
-  recordsOf(reply).map(({ name, body }) => ({ name: textOf(name), body: textOf(body) }));
+  recordsOf(reply).map(({ name, body }) => ({ name: memberName(name), body: textOf(body) }));
 
 const entries = (comments: FeedComment[]): Markup =>
   comments.length === 0
