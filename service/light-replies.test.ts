@@ -1,5 +1,6 @@
 import { brotliDecompressSync } from "node:zlib";
 import { beforeEach, expect, test } from "vitest";
+import { applyDifference } from "../src/kit/answer-difference";
 import { openTestService, type TestBrowser } from "./test-service";
 
 let world: ReturnType<typeof openTestService>;
@@ -35,6 +36,33 @@ test("who has the newest answer gets only its headers, until something changes",
   expect((await read({ "if-none-match": `W/${tag}` })).status).toBe(304);
   await say("m1", "Привет");
   expect((await read({ "if-none-match": tag })).status).toBe(200);
+});
+
+test("who has an older answer gets the rows that are new, and ends up with the whole answer", async () => {
+  for (const id of ["m1", "m2", "m3"]) await say(id, `Запись ${id}`);
+  const wish = { "a-im": "rows" };
+  let known = await read(wish);
+  let data: unknown = await known.json();
+  const changes = [
+    () => say("m4", "Ещё одна"),
+    () => anna.post("/api/message-action", { scope: "group", target: group, message: "m2", action: "delete" }),
+    () => anna.post("/api/message-action", { scope: "group", target: group, message: "m1", action: "hide" }),
+  ];
+  for (const change of changes) {
+    await change();
+    const news = await read({ ...wish, "if-none-match": known.headers.get("etag") ?? "" });
+    expect([news.status, news.headers.get("delta-base")]).toEqual([226, known.headers.get("etag")]);
+    const difference = await news.json();
+    expect(difference.rows.filter((part: unknown) => !Array.isArray(part)).length).toBeLessThan(2);
+    data = applyDifference(data, difference);
+    known = await read({});
+    expect(data).toEqual(await known.json());
+    expect(news.headers.get("etag")).toBe(known.headers.get("etag"));
+  }
+  // an answer that the service doesn't know, and a reader that can't put answers together
+  expect((await read({ ...wish, "if-none-match": '"older"' })).status).toBe(200);
+  await say("m5", "И последняя");
+  expect((await read({ "if-none-match": known.headers.get("etag") ?? "" })).status).toBe(200);
 });
 
 test("a long answer is compressed for a browser that can read it; a short one and a sent file are not", async () => {

@@ -2,6 +2,8 @@ import { createHash } from "node:crypto";
 import { promisify } from "node:util";
 import { brotliCompress, constants } from "node:zlib";
 import type { Context, MiddlewareHandler } from "hono";
+import { differenceStatus, wish } from "../src/kit/answer-difference";
+import { createAnswerDifferences } from "./answer-differences";
 
 /**
  * Keeps replies small: unchanged data aren't sent again, and the rest is compressed. Used for the files of the site
@@ -26,26 +28,40 @@ const leastBytes = 1024;
 
 /**
  * Adds a tag to every JSON reply to a GET. A client that polls sends the tag back and receives 304 as long as
- * nothing has changed.
+ * nothing has changed. One that can put an answer together gets only the rows that are new.
  */
-export const lightReplies: MiddlewareHandler = async (context, next) => {
-  await next();
-  const { headers, status } = context.res;
-  const type = headers.get("content-type") ?? "";
-  // uploaded files have a length header and are sent unchanged
-  if (!type.startsWith("application/json") || headers.has("content-length")) return;
-  const bytes = Buffer.from(await context.res.arrayBuffer());
-  const tag = tagOf(bytes);
-  if (context.req.method === "GET" && status === 200) {
-    context.header("etag", tag);
-    if (isKnown(context, tag)) {
-      context.res = new Response(null, { status: 304 });
-      return;
+export function lightReplies(): MiddlewareHandler {
+  const compare = createAnswerDifferences();
+
+  return async (context, next) => {
+    await next();
+    const { headers, status } = context.res;
+    const type = headers.get("content-type") ?? "";
+    // uploaded files have a length header and are sent unchanged
+    if (!type.startsWith("application/json") || headers.has("content-length")) return;
+    const whole = Buffer.from(await context.res.arrayBuffer());
+    let reply = { bytes: whole, status };
+    if (context.req.method === "GET" && status === 200) {
+      const tag = tagOf(whole);
+      context.header("etag", tag);
+      if (isKnown(context, tag)) {
+        context.res = new Response(null, { status: 304 });
+        return;
+      }
+      if (context.req.header(wish.name) === wish.value) {
+        const base = /"[^"]+"/.exec(context.req.header("if-none-match") ?? "")?.[0];
+        const difference = compare(JSON.parse(whole.toString()), tag, base);
+        if (difference) {
+          context.header("im", wish.value);
+          context.header("delta-base", base);
+          reply = { bytes: Buffer.from(JSON.stringify(difference)), status: differenceStatus };
+        }
+      }
     }
-  }
-  const isPacked = bytes.length > leastBytes && mayPack(context);
-  if (isPacked) context.header("content-encoding", "br");
-  // quality 4 is much faster than the best one, and the result is hardly larger
-  const body = new Uint8Array(isPacked ? await packed(bytes, 4) : bytes);
-  context.res = new Response(body, { status, headers: { "content-type": type } });
-};
+    const isPacked = reply.bytes.length > leastBytes && mayPack(context);
+    if (isPacked) context.header("content-encoding", "br");
+    // quality 4 is much faster than the best one, and the result is hardly larger
+    const body = new Uint8Array(isPacked ? await packed(reply.bytes, 4) : reply.bytes);
+    context.res = new Response(body, { status: reply.status, headers: { "content-type": type } });
+  };
+}

@@ -82,7 +82,7 @@ export function createServer(service: Service): Hono<Env> {
   app.use(countReplies(service));
   app.use("/auth/*", readEarlyBodies(limitBody(mostForStrangers, "Запрос слишком большой.")));
   app.use(refuseForeignPages(service));
-  app.use("/api/*", lightReplies);
+  app.use("/api/*", lightReplies());
   app.use("/api/*", async (context, next) => {
     await next();
     context.res.headers.set("cache-control", context.res.headers.get("cache-control") ?? "no-store");

@@ -151,6 +151,20 @@ test("what has not changed comes as the same object, and counts as an answer of 
   expect(await read()).toEqual({ messages: ["новое"] });
 });
 
+test("of a list only the new rows come, and all others are the same objects as before", async () => {
+  const rows = [{ id: "1" }, { id: "2" }, { id: "3" }];
+  let answer = () => json(rows, 200, { etag: '"a"' });
+  const { api, calls } = setUp(() => answer());
+  const first = (await api("inbox")) as typeof rows;
+  answer = () => json({ rows: [{ id: "2", unread: 1 }, [0, 1], [2, 1]] }, 226, { etag: '"b"' });
+  const next = (await api("inbox")) as typeof rows;
+  expect(calls[1]?.options.headers).toMatchObject({ "if-none-match": '"a"', "a-im": "rows" });
+  expect(next).toEqual([{ id: "2", unread: 1 }, { id: "1" }, { id: "3" }]);
+  expect(next[1]).toBe(first[0]);
+  answer = () => new Response(null, { status: 304 });
+  expect(await api("inbox")).toBe(next);
+});
+
 test("a read that is refused because somebody else is signed in tells the page; a write may clash for other reasons", async () => {
   const { api, log } = setUp(() => json({ error: "Аккаунт изменился." }, 409));
   await expect(api("public-identity", {})).rejects.toMatchObject({ status: 409 });

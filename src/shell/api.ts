@@ -1,4 +1,5 @@
 import type { Api, ApiCallOptions } from "../app/app";
+import { growsByRows, wish, wishToWorker } from "../kit/answer-difference";
 import { orElse, reportFault } from "../kit/faults";
 import { isSavedCopy, networkFirst } from "../kit/fresh-read";
 import { createKnownAnswers } from "../kit/known-answers";
@@ -75,6 +76,8 @@ export function createApi({
     const isRead = body === undefined;
     const known = isRead ? answers.find(account, path) : undefined;
     if (known) headers["if-none-match"] = known.tag;
+    if (isRead && growsByRows(path))
+      headers[navigator.serviceWorker?.controller ? wishToWorker : wish.name] = wish.value;
     if (!isRead) headers["content-type"] = "application/json";
     const options = isRead ? { headers } : { method: "POST", headers, body: JSON.stringify(body), keepalive };
     const reply = await request(`/api/${path}`, options, { timeoutMs }).catch((error: unknown) => {

@@ -18,6 +18,8 @@ interface Sealed {
 
 export interface JsonRecord extends Sealed {
   version: 1;
+  /** Set when additions may lie beside the record (`grown-copies`). */
+  grows?: true;
 }
 
 export interface BlobRecord extends Sealed {

@@ -1,5 +1,6 @@
 import { type Chain, createChain } from "../kit/chain";
 import { createDownloadedFiles } from "./downloaded-files";
+import { createGrownCopies, keysOf } from "./grown-copies";
 import { type SnapshotRecord, sealOffline, sealOfflineBlob } from "./offline-crypto";
 import { createOfflineDatabase } from "./offline-database";
 import { createOwnerChanges, type OwnerChangesOptions } from "./owner-changes";
@@ -10,6 +11,7 @@ import { createTypedNotes } from "./typed-notes";
 import { createWindowTurns } from "./window-turns";
 
 export type { CachedFileEntry, RemovedFiles } from "./downloaded-files";
+export type { GrowingCopy } from "./grown-copies";
 export type { SnapshotRecord } from "./offline-crypto";
 export type { SnapshotGuard } from "./sealed-records";
 export type { PairChange, PairValues, SnapshotChange, SnapshotPair } from "./snapshot-changes";
@@ -95,7 +97,8 @@ export function createOfflineStore({
       const keys = await queue(() =>
         database.read((transaction) => transaction.objectStore("snapshots").getAllKeys(range)),
       );
-      return keys.flatMap((key) => readSnapshotKey(key)?.[1] ?? []);
+      // a record and its additions have the same path
+      return [...new Set(keys.flatMap((key) => readSnapshotKey(key)?.[1] ?? []))];
     },
 
     /** Whether the account in use has a record at this path. The record isn't opened. */
@@ -139,11 +142,12 @@ export function createOfflineStore({
       await queue(() =>
         database.write(async (transaction) => {
           if (epoch !== undefined && epoch !== (await readOwnerState(transaction)).epoch) return;
-          await transaction.objectStore("snapshots").delete(snapshotKey(owner, path));
+          await transaction.objectStore("snapshots").delete(keysOf(owner, path));
         }),
       );
     },
 
+    ...createGrownCopies(database, records, queue),
     ...createSnapshotChanges({ records, queue, changes, turns: createWindowTurns(name) }),
     ...createOwnerChanges({
       database,
@@ -171,6 +175,8 @@ export const {
   listSnapshots,
   saveSnapshot,
   saveBlobSnapshot,
+  saveCopy,
+  extendCopy,
   noteTyped,
   readTyped,
   updateSnapshot,

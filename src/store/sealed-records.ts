@@ -1,3 +1,4 @@
+import { keysOf, openAdditions, readAdditions, readVersion, type StoredCopy, versionOf } from "./grown-copies";
 import { makeOfflineKey, openOffline, openOfflineBlob, type SnapshotRecord } from "./offline-crypto";
 import type { Connection, OfflineDatabase, ReadTransaction, WriteTransaction } from "./offline-database";
 import { isOpenFor, isOwnerId, readOwnerState } from "./owner-state";
@@ -80,7 +81,7 @@ export function createSealedRecords({ connect, read, write }: OfflineDatabase) {
   function remember(key: string, record: SeenRecord): void {
     seen.delete(key);
     const { sealed } = record;
-    if (sealed && (sealed.version !== 1 || sealed.data.byteLength > largestSeenBytes)) return;
+    if (sealed && (sealed.version !== 1 || sealed.grows || sealed.data.byteLength > largestSeenBytes)) return;
     seen.set(key, record);
     const [oldest] = seen.size > mostSeen ? seen.keys() : [];
     if (oldest !== undefined) seen.delete(oldest);
@@ -91,13 +92,16 @@ export function createSealedRecords({ connect, read, write }: OfflineDatabase) {
     key: CryptoKey | null,
     owner: string,
     paths: readonly string[],
-    all: readonly (SnapshotRecord | undefined)[],
+    all: readonly StoredCopy[],
   ) =>
     Promise.all(
-      all.map(async (sealed, index) => {
+      all.map(async (copy, index) => {
+        const { sealed, additions } = copy;
+        const path = paths[index] ?? "";
         if (!sealed || !key) return null;
-        const value = await open(key, owner, paths[index] ?? "", sealed);
-        return { value, saved: sealed.saved, etag: sealed.etag ?? null };
+        const value = await openAdditions(key, owner, path, await open(key, owner, path, sealed), copy);
+        const { saved } = additions.at(-1) ?? sealed;
+        return { value, saved, etag: versionOf(sealed, additions.length) };
       }),
     );
 
@@ -118,21 +122,24 @@ export function createSealedRecords({ connect, read, write }: OfflineDatabase) {
 
   return {
     async load(owner: string, paths: readonly string[], open: Opener = openAny): Promise<Reading> {
-      const { state, sealed, key } = await read(async (transaction) => {
+      const { state, copies, key } = await read(async (transaction) => {
         const snapshots = transaction.objectStore("snapshots");
-        const [state, ...sealed] = await Promise.all([
+        const [state, ...copies] = await Promise.all([
           readOwnerState(transaction),
-          ...paths.map((path) => snapshots.get(snapshotKey(owner, path))),
+          ...paths.map(async (path) => {
+            const sealed = await snapshots.get(snapshotKey(owner, path));
+            return { sealed, additions: await readAdditions(transaction, owner, path, sealed) };
+          }),
         ]);
         const { db: connection } = transaction;
         for (const [index, path] of paths.entries())
-          remember(snapshotKey(owner, path), { connection, epoch: state.epoch, sealed: sealed[index] });
-        return { state, sealed, key: isOpenFor(state, owner) ? await readKey(transaction, state.epoch, owner) : null };
+          remember(snapshotKey(owner, path), { connection, epoch: state.epoch, sealed: copies[index]?.sealed });
+        return { state, copies, key: isOpenFor(state, owner) ? await readKey(transaction, state.epoch, owner) : null };
       });
       const { epoch } = state;
-      const isEmpty = sealed.every((record) => record === undefined);
+      const isEmpty = copies.every(({ sealed }) => sealed === undefined);
       if (!isOpenFor(state, owner) || (!key && !isEmpty)) return { epoch, records: null };
-      const records = await openAll(open, key, owner, paths, sealed);
+      const records = await openAll(open, key, owner, paths, copies);
       // the account may have changed while the records were opened
       const now = isEmpty ? state : await read(readOwnerState);
       return { epoch, records: now.epoch === epoch && isOpenFor(now, owner) ? records : null };
@@ -148,8 +155,8 @@ export function createSealedRecords({ connect, read, write }: OfflineDatabase) {
       const epoch = found[0]?.epoch ?? -1;
       const key = knownKey(connection, epoch, owner);
       if (!key || !found.every((record) => record?.epoch === epoch && record.connection === connection)) return null;
-      const sealed = found.map((record) => record?.sealed);
-      return { epoch, records: await openAll(open, key, owner, paths, sealed) };
+      const copies = found.map((record) => ({ sealed: record?.sealed, additions: [] }));
+      return { epoch, records: await openAll(open, key, owner, paths, copies) };
     },
 
     /** Forgets what this window has seen, as another account may begin. */
@@ -194,16 +201,16 @@ export function createSealedRecords({ connect, read, write }: OfflineDatabase) {
         const snapshots = transaction.objectStore("snapshots");
         const [state, ...present] = await Promise.all([
           readOwnerState(transaction),
-          ...guards.map(({ path }) => snapshots.get(snapshotKey(owner, path))),
+          ...guards.map(({ path }) => readVersion(transaction, owner, path)),
         ]);
         if (state.epoch !== epoch) return false;
         // while the device is held, records may be deleted but not written
         if (!isOpenFor(state, owner) && writes.some(({ record }) => record !== null)) return false;
-        if (guards.some(({ etag }, index) => (present[index]?.etag ?? null) !== etag)) return false;
-        const written = writes.map(({ path, record }) => {
-          const key = snapshotKey(owner, path);
-          return record ? snapshots.put(record, key) : snapshots.delete(key);
-        });
+        if (guards.some(({ etag }, index) => present[index] !== etag)) return false;
+        const written = writes.flatMap(({ path, record }) => [
+          ...(record && !path.startsWith("/api/") ? [] : [snapshots.delete(keysOf(owner, path))]),
+          ...(record ? [snapshots.put(record, snapshotKey(owner, path))] : []),
+        ]);
         // the browser now finishes by itself, even if the page is killed before it hears of it
         transaction.commit();
         await Promise.all(written);

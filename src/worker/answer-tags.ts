@@ -1,11 +1,16 @@
+import { differenceStatus } from "../kit/answer-difference";
 import { RecentMap } from "../kit/recent-map";
+import type { GrowingCopy } from "../store/offline-store";
 import { offlineMediaPath } from "./offline-policy";
 import type { SavedRead } from "./saved-read";
+
+/** Whether an answer was saved. A copy that can grow takes the difference to the next answer. */
+export type Saving = boolean | GrowingCopy;
 
 interface SeenAnswer {
   tag: string | null;
   /** Whether the saved copy is this very answer. */
-  isKept: boolean;
+  saving: Saving;
 }
 
 /**
@@ -19,11 +24,17 @@ export function createAnswerTags() {
   /** The tag of the answer that the saved copy is; null when that is not known. */
   function ofCopy(read: SavedRead): string | null {
     const answer = answers.get(keyOf(read));
-    return answer?.isKept ? answer.tag : null;
+    return answer?.saving ? answer.tag : null;
   }
 
   return {
     ofCopy,
+
+    /** The copy to which a difference can be added; null unless it is the very answer that the page has. */
+    growingCopy(read: SavedRead): GrowingCopy | null {
+      const { saving = false, tag } = answers.get(keyOf(read)) ?? {};
+      return typeof saving === "object" && tag === read.request.headers.get("if-none-match") ? saving : null;
+    },
 
     /** To be called when something was taken out of saved copies. */
     forgetAll: (): void => answers.clear(),
@@ -32,14 +43,17 @@ export function createAnswerTags() {
     hasSeen: (read: SavedRead): boolean => answers.get(keyOf(read))?.tag === read.request.headers.get("if-none-match"),
 
     /** Calls `save`, which answers whether it has stored the reply, unless the saved copy is this answer already. */
-    async keep(read: SavedRead, { status, headers }: Response, save: () => Promise<boolean>): Promise<void> {
+    async keep(read: SavedRead, { status, headers }: Response, save: () => Promise<Saving>): Promise<void> {
       const tag = headers.get("etag");
       // the preparation for offline use wants its copy written in any case
       const isPrepared = read.request.headers.has("x-quilba-connectivity-probe");
       if (status === 304 || (tag !== null && tag === ofCopy(read) && !isPrepared)) return;
-      const answer: SeenAnswer = { tag, isKept: false };
-      if (!offlineMediaPath(read.url.pathname)) answers.set(keyOf(read), answer);
-      answer.isKept = await save();
+      const answer: SeenAnswer = { tag, saving: false };
+      const key = keyOf(read);
+      if (!offlineMediaPath(read.url.pathname)) answers.set(key, answer);
+      answer.saving = await save();
+      // a difference that fits no copy: the next read brings the whole answer
+      if (status === differenceStatus && !answer.saving && answers.get(key) === answer) answers.delete(key);
     },
   };
 }

@@ -68,6 +68,31 @@ test("without a network the saved copy answers, and the pages learn its time", a
   });
 });
 
+test("of a list that grows only the new rows are stored, and the copy is the whole list", async () => {
+  const rows = (...ids: number[]) => ids.map((id) => ({ id }));
+  const poll = (reply: Response, known = "") => {
+    answer = () => reply;
+    return ask("/api/inbox", { headers: { "x-quilba-a-im": "rows", ...(known && { "if-none-match": known }) } });
+  };
+  const tagged = (data: unknown, tag: string, status = 200) => Response.json(data, { status, headers: { etag: tag } });
+  const copy = async () => (await store.loadSnapshot("anna", "/api/inbox"))?.value;
+  await poll(tagged(rows(1, 2, 3), "a"));
+  const news = { rows: [{ id: 4 }, [0, 1], [2, 1]] };
+  expect(await poll(tagged(news, "b", 226), "a")).toMatchObject({ status: 226, data: news });
+  expect(sent.at(-1)?.headers.get("a-im")).toBe("rows");
+  expect(await copy()).toEqual(rows(4, 1, 3));
+  await poll(tagged({ rows: [[1, 2], { id: 5 }] }, "c", 226), "b");
+  expect(await copy()).toEqual(rows(1, 3, 5));
+
+  // what the page itself takes out of the copy stays out, and the next answer comes whole
+  await store.updateSnapshot("anna", "/api/inbox", () => rows(3));
+  await poll(tagged({ rows: [[0, 3], { id: 6 }] }, "d", 226), "c");
+  expect(await copy()).toEqual(rows(3));
+  await poll(tagged(rows(7), "e"), "d");
+  expect(sent.at(-1)?.headers.has("if-none-match")).toBe(false);
+  expect(await copy()).toEqual(rows(7));
+});
+
 test("a call ends the loading of a file that is only read ahead", async () => {
   const { readable, writable } = new TransformStream<Uint8Array, Uint8Array>();
   const line = writable.getWriter();

@@ -1,8 +1,10 @@
+import { wish, wishToWorker } from "../kit/answer-difference";
 import { orElse, reportFault, unheard } from "../kit/faults";
 import { isSavedCopy } from "../kit/fresh-read";
 import { isRecord } from "../kit/records";
 import { serverTime } from "../kit/server-time";
 import { isCurrentIdentity } from "../store/device-record";
+import type { GrowingCopy } from "../store/offline-store";
 import * as offlineStore from "../store/offline-store";
 import { createAnswerTags } from "./answer-tags";
 import { createKeptTime, seenMs } from "./kept-time";
@@ -11,7 +13,7 @@ import { type NetworkStateDetail, offlineCacheKey, offlineError, offlineMediaPat
 import { createOfflineReadRetry } from "./offline-read-retry";
 import { type AccessCapture, createSavedAccess } from "./saved-access";
 import { type AnswerStore, findSavedAnswer, type SavedAnswer } from "./saved-answer";
-import { updateSavedCopy, type WaitUntil } from "./saved-copies";
+import { type Answer, updateSavedCopy, type WaitUntil } from "./saved-copies";
 import { isReadAhead, refuse, type SavedRead } from "./saved-read";
 import { followWrittenAccount } from "./written-account";
 import { createWrittenSince } from "./written-since";
@@ -43,6 +45,8 @@ export interface OfflineHandlerOptions {
     | "loadSnapshots"
     | "listSnapshots"
     | "saveSnapshot"
+    | "saveCopy"
+    | "extendCopy"
     | "saveBlobSnapshot"
     | "updateSnapshot"
     | "removeSnapshot"
@@ -164,7 +168,7 @@ export function createOfflineHandlers({
    * The request for the network. It names the account whose data the device holds, so that the server refuses any
    * other.
    */
-  function requestFor(read: SavedRead): Request {
+  function requestFor(read: SavedRead, growing: GrowingCopy | null): Request {
     const { request, url, owner } = read;
     const headers = new Headers(request.headers);
     const isMe = url.pathname === "/api/me";
@@ -174,6 +178,8 @@ export function createOfflineHandlers({
     // the preparation has made sure that the copy is there
     const tag = isReadAhead(request) ? tags.ofCopy(read) : null;
     if (tag !== null) headers.set("if-none-match", tag);
+    // a difference must fit the copy, too. Without a tag the server only gets ready to compare its next answer
+    if (headers.has(wishToWorker) && (growing || !headers.has("if-none-match"))) headers.set(wish.name, wish.value);
     // an image or a recording is asked for in a mode that silently drops the header
     return new Request(request, { headers, mode: "same-origin" });
   }
@@ -182,16 +188,16 @@ export function createOfflineHandlers({
   async function settle(
     read: SavedRead,
     captured: AccessCapture,
-    response: Response,
-    data: unknown,
+    answer: Answer,
     waitUntil?: WaitUntil,
   ): Promise<Response> {
+    const { response, data } = answer;
     try {
       if (response.status === 401) await store.suspendSnapshots(read.epoch);
       else {
         const closed = await access.settle(read, captured, response, data);
         if (closed) return closed;
-        await tags.keep(read, response, () => updateSavedCopy(store, read, response, data, waitUntil));
+        await tags.keep(read, response, () => updateSavedCopy(store, read, answer, waitUntil));
       }
     } catch (error) {
       reportFault(error);
@@ -219,10 +225,11 @@ export function createOfflineHandlers({
     const askedAt = Date.now();
     const isStale = async () =>
       !(await isCurrentIdentity(store, read).catch(orElse(true))) || revision !== networkRevision;
+    const growing = tags.growingCopy(read);
     let response: Response;
     let data: unknown;
     try {
-      [response, data] = await networkRead(requestFor(read), {
+      [response, data] = await networkRead(requestFor(read, growing), {
         ...network,
         consume: async (reply: Response): Promise<[Response, unknown]> => {
           const isJson = !isMedia && reply.ok && reply.status !== 206;
@@ -254,7 +261,7 @@ export function createOfflineHandlers({
     if (isForced) retry.clearAll();
     else retry.clear(retryKey);
     notify(false);
-    return settle(read, captured, response, data, waitUntil);
+    return settle(read, captured, { response, data, growing }, waitUntil);
   }
 
   /**

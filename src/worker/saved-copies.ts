@@ -1,6 +1,8 @@
+import { differenceStatus, isDifference, wishToWorker } from "../kit/answer-difference";
 import { reportFault, unheard } from "../kit/faults";
 import { isRecord } from "../kit/records";
-import type { OfflineStore } from "../store/offline-store";
+import type { GrowingCopy, OfflineStore } from "../store/offline-store";
+import type { Saving } from "./answer-tags";
 import { followHistoryPage, type NewsStore } from "./history-news";
 import { mostMediaBytes, readMediaCacheBlob } from "./media-copy";
 import { isInNewestList } from "./offline-listings";
@@ -13,7 +15,10 @@ export type WaitUntil = (promise: Promise<unknown>) => void;
 
 type CopyStore = NewsStore &
   StatusFileStore &
-  Pick<OfflineStore, "activateOfflineOwner" | "saveSnapshot" | "saveBlobSnapshot" | "removeSnapshot">;
+  Pick<
+    OfflineStore,
+    "activateOfflineOwner" | "saveSnapshot" | "saveCopy" | "extendCopy" | "saveBlobSnapshot" | "removeSnapshot"
+  >;
 
 /** Gives the device to the account that the server has named as signed in. */
 export async function keepAccount(
@@ -86,17 +91,33 @@ async function keepNewestSearches(
   for (const path of old) await store.removeSnapshot(owner, path, epoch);
 }
 
-/**
- * Makes the saved copy follow what the server has just answered. `data` is the parsed body of a JSON read. True when
- * the copy is now this answer.
- */
+async function saveAnswer(
+  store: CopyStore,
+  { owner, key, epoch, request }: SavedRead & { owner: string },
+  { response, data, growing }: Answer,
+): Promise<Saving> {
+  if (response.status === differenceStatus)
+    return growing !== null && (await store.extendCopy(growing, data)) && growing;
+  if (request.headers.has(wishToWorker)) return (await store.saveCopy(owner, key, data, epoch)) ?? false;
+  return store.saveSnapshot(owner, key, data, epoch);
+}
+
+export interface Answer {
+  response: Response;
+  /** The parsed body of a JSON read. */
+  data: unknown;
+  /** The copy to which the reply may be only a difference. */
+  growing: GrowingCopy | null;
+}
+
+/** Makes the saved copy follow what the server has just answered. Tells whether the copy is now this answer. */
 export async function updateSavedCopy(
   store: CopyStore,
   read: SavedRead,
-  response: Response,
-  data: unknown,
+  answer: Answer,
   waitUntil?: WaitUntil,
-): Promise<boolean> {
+): Promise<Saving> {
+  const { response, data } = answer;
   const { owner, key, epoch, url } = read;
   if (owner && [403, 404, 410].includes(response.status)) await store.removeSnapshot(owner, key, epoch);
   if (!response.ok || response.status === 206) return false;
@@ -107,9 +128,12 @@ export async function updateSavedCopy(
   }
   if (!owner || isInNewestList(url)) return false;
   if (isSearch(url)) await keepNewestSearches(store, read, owner);
-  const isSaved = await store.saveSnapshot(owner, key, data, epoch);
-  if (url.pathname === "/api/thread") await followHistoryPage(store, conversationOfRead({ ...read, owner }), data);
+  const saving = await saveAnswer(store, { ...read, owner }, answer);
+  if (url.pathname === "/api/thread") {
+    const page = response.status === differenceStatus && isDifference(data) ? { messages: data.rows } : data;
+    await followHistoryPage(store, conversationOfRead({ ...read, owner }), page);
+  }
   // only the whole list tells which statuses are gone, a search doesn't
   if (key === "/api/posts?kind=story") await followStatuses(store, { owner, epoch }, data);
-  return isSaved;
+  return saving;
 }

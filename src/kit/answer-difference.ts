@@ -1,0 +1,46 @@
+import { isRecord } from "./records";
+
+/**
+ * What is new in an answer of the server, compared with the one that the reader has. A list of two thousand rows is
+ * asked for every few seconds, and mostly one row has changed: only that row travels, and only that row is stored.
+ */
+
+type Row = Record<string, unknown>;
+
+export interface AnswerDifference {
+  /** The new list, in order: runs of rows of the old one, and the rows that it doesn't have. */
+  rows: ([first: number, count: number] | Row)[];
+  /** Everything beside the rows, of an answer that isn't a list itself. */
+  rest?: Row;
+}
+
+/** The header by which a reader says that a difference to the answer named by "if-none-match" is enough. */
+export const wish = { name: "a-im", value: "rows" };
+/**
+ * The same for the worker, which asks the server in its own name. A worker of an older release doesn't know it, and
+ * would store a difference as if it were the whole list.
+ */
+export const wishToWorker = "x-quilba-a-im";
+
+/** The status of a reply that is only a difference ("IM Used"). */
+export const differenceStatus = 226;
+
+/** The reads that come often and change by a row: the chat list, and the history of a conversation. */
+export const growsByRows = (path: string): boolean => /^(\/api\/)?(inbox$|thread\?)/.test(path);
+
+/** The rows of an answer: it is a list, or it has messages. */
+export function rowsOf(answer: unknown): unknown[] | null {
+  const rows = isRecord(answer) ? answer.messages : answer;
+  return Array.isArray(rows) ? rows : null;
+}
+
+export const isDifference = (value: unknown): value is AnswerDifference => isRecord(value) && Array.isArray(value.rows);
+
+/** The new answer. What hasn't changed in it are the very objects of the old one. */
+export function applyDifference(old: unknown, difference: unknown): unknown {
+  const before = rowsOf(old);
+  if (!before || !isDifference(difference)) throw new Error("a difference without its answer");
+  const { rows, rest } = difference;
+  const after = rows.flatMap((part) => (Array.isArray(part) ? before.slice(part[0], part[0] + part[1]) : [part]));
+  return rest ? { ...rest, messages: after } : after;
+}
