@@ -408,6 +408,24 @@ export class Person {
     throw new Error(`${this.name} gives up`);
   }
 
+  /** The rows of the chat list as the page shows them. */
+  async readList(): Promise<string[]> {
+    const rows = await this.page.locator("#inboxList [data-chat]").allInnerTexts();
+    return rows.map((row) => row.replace(/\s+/g, " "));
+  }
+
+  /** What the device itself answers to this read, as if the server were away. */
+  async readSaved(path: string): Promise<unknown> {
+    const { network, page } = this;
+    network.closed = `GET ${path.split("?")[0]}`;
+    try {
+      const read = (address: string) => fetch(address).then((reply) => reply.json());
+      return await page.evaluate(read, path);
+    } finally {
+      network.closed = null;
+    }
+  }
+
   /** Returns the question before an exit, which names what only this device has. */
   async askForExit(): Promise<Locator> {
     await this.openPage("/account");

@@ -3,6 +3,7 @@ import type { BrowserContext } from "@playwright/test";
 import { addListing } from "../bench/_listings";
 import { cookieName } from "../service/session";
 import { signIn } from "../service/testing";
+import { rowsOf } from "../src/kit/answer-difference";
 import { createDice, type Dice } from "./dice";
 import { openFaultyNetwork } from "./faulty-network";
 import { KillableBrowser } from "./killable-browser";
@@ -104,6 +105,13 @@ class House {
         () => false,
       );
     for (let tries = 0; tries < 20 && !(await tell()); tries += 1) await setTimeout(100);
+  }
+
+  /** The server's whole answer, without the help of the device. */
+  async readWhole({ address }: Person, path: string): Promise<unknown> {
+    const own = this.cookies.find(({ url }) => url === address);
+    const headers = { cookie: `${own?.name}=${own?.value}` };
+    return (await fetch(`http://127.0.0.1:${this.service.port}${path}`, { headers })).json();
   }
 
   log = (text: string): void => {
@@ -280,6 +288,32 @@ const readShown = ({ service }: House, { account }: Person, { id }: Place): stri
     )
     .map((row) => Object.values(row).filter(Boolean).join(" "));
 
+/**
+ * The chat lists and conversations came as many small news. On the screen and on the device they are what the server
+ * gives whole.
+ */
+async function expectWholeLists(house: House, chatsOf: (person: Person) => Place[]): Promise<void> {
+  const soon = { timeout: 60_000 };
+  await Promise.all(
+    house.people.map(async (person) => {
+      const [place] = chatsOf(person) as [Place];
+      const fields = { scope: "group", target: place.id, window: "1" };
+      await person.openPlace(place);
+      for (const path of ["/api/inbox", `/api/thread?${new URLSearchParams(fields)}`]) {
+        const compare = async () => {
+          const [saved, whole] = [await person.readSaved(path), await house.readWhole(person, path)];
+          const rowsIn = (answer: unknown) => rowsOf(answer)?.map((row) => JSON.stringify(row));
+          return rowsIn(saved)?.filter((row, index) => row !== rowsIn(whole)?.[index]);
+        };
+        await expect.poll(compare, { ...soon, message: `${person.name}: ${path}` }).toEqual([]);
+      }
+      const list = await person.readList();
+      await person.enter();
+      await expect.poll(() => person.readList(), soon).toEqual(list);
+    }),
+  );
+}
+
 /** Everything works again: nothing is lost, doubled, out of order or stuck, and nothing of it stands in a draft. */
 async function expectAllThere(house: House, seed: number, chatsOf: (person: Person) => Place[]): Promise<void> {
   const { service, people, log } = house;
@@ -308,6 +342,8 @@ async function expectAllThere(house: House, seed: number, chatsOf: (person: Pers
   };
   await expect.poll(sharing, soon).toEqual([]);
   log("nobody shares his place");
+  await expectWholeLists(house, chatsOf);
+  log("the lists are whole");
 
   for (const isAnew of [false, true])
     await each(async (person) => {

@@ -22,6 +22,8 @@ export const wish = { name: "a-im", value: "rows" };
  */
 export const wishToWorker = "x-quilba-a-im";
 
+export const takesDifference = (headers: Headers): boolean => headers.has(wishToWorker) || headers.has(wish.name);
+
 /** The status of a reply that is only a difference ("IM Used"). */
 export const differenceStatus = 226;
 

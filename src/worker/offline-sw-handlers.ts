@@ -1,4 +1,4 @@
-import { wish, wishToWorker } from "../kit/answer-difference";
+import { takesDifference, wish } from "../kit/answer-difference";
 import { orElse, reportFault, unheard } from "../kit/faults";
 import { isSavedCopy } from "../kit/fresh-read";
 import { isRecord } from "../kit/records";
@@ -179,7 +179,9 @@ export function createOfflineHandlers({
     const tag = isReadAhead(request) ? tags.ofCopy(read) : null;
     if (tag !== null) headers.set("if-none-match", tag);
     // a difference must fit the copy, too. Without a tag the server only gets ready to compare its next answer
-    if (headers.has(wishToWorker) && (growing || !headers.has("if-none-match"))) headers.set(wish.name, wish.value);
+    headers.delete(wish.name);
+    if (takesDifference(request.headers) && (growing || !headers.has("if-none-match")))
+      headers.set(wish.name, wish.value);
     // an image or a recording is asked for in a mode that silently drops the header
     return new Request(request, { headers, mode: "same-origin" });
   }

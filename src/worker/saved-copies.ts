@@ -1,4 +1,4 @@
-import { differenceStatus, isDifference, wishToWorker } from "../kit/answer-difference";
+import { differenceStatus, isDifference, takesDifference } from "../kit/answer-difference";
 import { reportFault, unheard } from "../kit/faults";
 import { isRecord } from "../kit/records";
 import type { GrowingCopy, OfflineStore } from "../store/offline-store";
@@ -98,7 +98,7 @@ async function saveAnswer(
 ): Promise<Saving> {
   if (response.status === differenceStatus)
     return growing !== null && (await store.extendCopy(growing, data)) && growing;
-  if (request.headers.has(wishToWorker)) return (await store.saveCopy(owner, key, data, epoch)) ?? false;
+  if (takesDifference(request.headers)) return (await store.saveCopy(owner, key, data, epoch)) ?? false;
   return store.saveSnapshot(owner, key, data, epoch);
 }
 
