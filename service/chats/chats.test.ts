@@ -222,18 +222,19 @@ test("receipts rise and never fall; reading takes unread down to what is newer",
     boris.post("/api/demo-receipts", { action: "ack", scope: "chat", target, messages: [first], state });
   const receipts = async () => (await thread(anna)).body.messages.map((one: { receipt: string }) => one.receipt);
   expect(await receipts()).toEqual(["sent", "sent"]);
-  await ack("read");
+  await ack("delivered");
+  expect((await row(boris)).unread).toBe(2);
+  const [{ created }] = (await thread(boris)).body.messages;
+  expect((await ack("read")).body).toEqual({ ok: true, readAt: created });
   await ack("delivered");
   const odd = { action: "ack", scope: "chat", target, messages: [first, 1], state: "read" };
   expect((await boris.post("/api/demo-receipts", odd)).status).toBe(400);
   expect(await receipts()).toEqual(["read", "sent"]);
   expect((await thread(boris)).body.messages[0].receipt).toBeUndefined();
 
-  expect((await row(boris)).unread).toBe(2);
-  const { created } = (await thread(boris)).body.messages[0];
+  expect((await row(boris)).unread).toBe(1);
   const read = { scope: "chat", target, action: "read_at", value: created };
   expect((await boris.post("/api/chat-options", read)).body).toEqual({ ok: true, readAt: created });
-  expect((await row(boris)).unread).toBe(1);
   await boris.post("/api/chat-options", { ...read, value: world.clock.now + 1e9 });
   expect(await row(boris)).toMatchObject({ unread: 0 });
   // a read time from a clock that is ahead doesn't mark later messages as read

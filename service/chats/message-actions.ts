@@ -154,6 +154,15 @@ export function routes(app: Hono<Env>, service: Service): void {
         );
       }
     });
-    return context.json({ ok: true });
+    if (receipt === 1) return context.json({ ok: true });
+    // who has read a message has read up to it: his device needn't say that in a second request
+    const where = { chat: chat.id, account, ids: JSON.stringify(ids) };
+    const read = one<{ readAt: number }>(
+      `update members set read_at = max(read_at, coalesce((select max(created) from messages
+           where chat = @chat and id in (select value from json_each(@ids))), 0))
+       where chat = @chat and account = @account returning read_at as readAt`,
+      where,
+    );
+    return context.json({ ok: true, ...read });
   });
 }

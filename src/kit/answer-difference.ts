@@ -27,8 +27,8 @@ export const takesDifference = (headers: Headers): boolean => headers.has(wishTo
 /** The status of a reply that is only a difference ("IM Used"). */
 export const differenceStatus = 226;
 
-/** The reads that come often and change by a row: the chat list, and the history of a conversation. */
-export const growsByRows = (path: string): boolean => /^(\/api\/)?(inbox$|thread\?)/.test(path);
+/** The reads that come often and change by a row: the chat list, and the page of an open conversation. */
+export const growsByRows = (path: string): boolean => /^(\/api\/)?(inbox$|thread\?.*\bwindow=1)/.test(path);
 
 /** The rows of an answer: it is a list, or it has messages. */
 export function rowsOf(answer: unknown): unknown[] | null {

@@ -63,7 +63,7 @@ beforeEach(() => {
 test("what is seen is read, in batches; the rest has only arrived; nothing is told twice", async () => {
   const client = createClient();
   visible = messages(150).map(({ id }) => id);
-  client.observe(page(200), context);
+  void client.observe(page(200), context);
   await vi.waitFor(() => expect(sent).toHaveLength(3));
   expect(summary()).toEqual([
     ["read", 100],
@@ -71,15 +71,26 @@ test("what is seen is read, in batches; the rest has only arrived; nothing is to
     ["delivered", 45],
   ]);
   await client.flush();
-  client.observe(page(200), context);
+  void client.observe(page(200), context);
   await client.flush();
   expect(sent).toHaveLength(3);
+});
+
+test("a server that counts what is read as read needn't be told twice", async () => {
+  const client = createClient();
+  expect(await client.observe(page(2), context)).toBe(0);
+  visible = ["m0", "m1"];
+  reply = async () => ({ ok: true, readAt: 2 });
+  expect(await client.observe(page(2), context)).toBe(2);
+  open = { ...context, target: "another" };
+  reply = async () => ({ ok: true });
+  expect(await client.observe(page(2), open)).toBe(0);
 });
 
 test("a failure is told again later, not with every scrolled pixel", async () => {
   const client = createClient();
   reply = async () => Promise.reject(new Error("offline"));
-  client.observe(page(5), context);
+  void client.observe(page(5), context);
   await client.flush();
   await client.flush();
   expect(sent).toHaveLength(1);
@@ -99,7 +110,7 @@ test("a message scrolled away before its batch is not read", async () => {
     visible = [];
     return { ok: true };
   };
-  client.observe(page(150), context);
+  void client.observe(page(150), context);
   await vi.waitFor(() =>
     expect(summary()).toEqual([
       ["read", 100],
@@ -115,7 +126,7 @@ test("another conversation on the screen stops the acknowledgements of the first
     open = { ...context, target: "other" };
     return { ok: true };
   };
-  client.observe(page(150), context);
+  void client.observe(page(150), context);
   await client.flush();
   expect(summary()).toEqual([["read", 100]]);
 });
@@ -127,7 +138,7 @@ test.each([
 ] as const)("%s: acknowledgements", async (_, isOffline, more, count) => {
   offline = isOffline;
   const client = createClient();
-  client.observe(page(5, more), context);
+  void client.observe(page(5, more), context);
   await client.flush();
   expect(sent).toHaveLength(count);
 });

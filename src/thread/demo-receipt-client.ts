@@ -72,6 +72,8 @@ export function createDemoReceiptClient({
   const delivered = new Set<string>();
   const read = new Set<string>();
   let pausedUntil = Number.NEGATIVE_INFINITY;
+  /** Up to when the server counts the messages as read, if it says so. */
+  let readAt = 0;
 
   const isCurrent = (at: ReceiptContext) => context === at && isSame(at, getContext());
 
@@ -86,6 +88,7 @@ export function createDemoReceiptClient({
       const reply = await send({ action: "ack", scope: at.scope, target: at.target, messages, state }, at.owner);
       if (!isCurrent(at)) return false;
       if (!isRecord(reply) || reply.ok !== true) throw new Error("not confirmed");
+      if (Number.isSafeInteger(reply.readAt)) readAt = Math.max(readAt, Number(reply.readAt));
       for (const id of messages) {
         delivered.add(id);
         if (state === "read") read.add(id);
@@ -114,19 +117,24 @@ export function createDemoReceiptClient({
   const flush = createRounds(acknowledgeAll);
 
   return {
-    /** Collects the messages of a page that was just loaded. */
-    observe(page: ThreadPage, at: ReceiptContext): void {
+    /**
+     * Collects the messages of a page that was just loaded. Answers up to when the server then counts the conversation
+     * as read; 0 when it hasn't said.
+     */
+    async observe(page: ThreadPage, at: ReceiptContext): Promise<number> {
       // a saved page counts as long as the device is online, because on a slow line every page is shown from the device
       // first
-      if (page.offlineCache && isOffline()) return;
-      if (!accepts(page, at.scope) || !at.owner || !at.target || !isSame(at, getContext())) return;
+      if (page.offlineCache && isOffline()) return 0;
+      if (!accepts(page, at.scope) || !at.owner || !at.target || !isSame(at, getContext())) return 0;
       if (!context || !isSame(context, at)) {
         context = { ...at };
         for (const ids of [incoming, delivered, read]) ids.clear();
         pausedUntil = Number.NEGATIVE_INFINITY;
+        readAt = 0;
       }
       for (const message of page.messages) if (isIncoming(message, at.owner)) incoming.add(message.id);
-      void flush();
+      await flush();
+      return isSame(at, context) ? readAt : 0;
     },
     flush,
   };

@@ -12,7 +12,7 @@ import { visibleThreadReadAt } from "./thread-visible-receipts";
 
 export interface PageFollowUpOptions {
   app: App;
-  receipts: { observe(page: ThreadPage, at: ReceiptContext): void };
+  receipts: { observe(page: ThreadPage, at: ReceiptContext): Promise<number> };
   /** Lets the queue forget sent messages that are in the saved page at this path. */
   reconcile: (owner: string, historyPath?: string) => Promise<unknown>;
   reconcilePendingSend: (thread: OpenThread, page: ThreadPage) => Promise<void>;
@@ -58,6 +58,15 @@ export function createPageFollowUp(options: PageFollowUpOptions) {
     if (banner.textContent !== text) banner.textContent = text;
   }
 
+  /** Shows up to when the server counts the conversation as read. */
+  function showRead(thread: OpenThread, page: ThreadPage, readAt: number): void {
+    const row = getRow(thread);
+    if (!row || readAt <= (row.read_at ?? 0)) return;
+    row.read_at = readAt;
+    if (readAt >= (page.messages.at(-1)?.created ?? 0) && readAt >= (row.updated ?? 0)) row.unread = 0;
+    renderChatList();
+  }
+
   /** Tells the server up to which message the user has read. */
   async function acknowledgePlace(thread: OpenThread, page: ThreadPage, isCurrent: () => boolean): Promise<void> {
     const { owner, address } = thread;
@@ -69,12 +78,8 @@ export function createPageFollowUp(options: PageFollowUpOptions) {
     if (seen <= known) return;
     const body = { ...address, action: "read_at", value: seen };
     const reply = await app.api("chat-options", body, owner).catch(orElse(null));
-    const row = getRow(thread);
-    if (!isCurrent() || !row || !isRecord(reply) || reply.ok !== true) return;
-    const readAt = Number.isSafeInteger(reply.readAt) ? Number(reply.readAt) : seen;
-    row.read_at = Math.max(row.read_at ?? 0, readAt);
-    if (row.read_at >= (page.messages.at(-1)?.created ?? 0) && row.read_at >= (row.updated ?? 0)) row.unread = 0;
-    renderChatList();
+    if (!isCurrent() || !isRecord(reply) || reply.ok !== true) return;
+    showRead(thread, page, Number.isSafeInteger(reply.readAt) ? Number(reply.readAt) : seen);
   }
 
   return async (thread: OpenThread, page: ThreadPage, isCurrent: () => boolean): Promise<void> => {
@@ -94,7 +99,9 @@ export function createPageFollowUp(options: PageFollowUpOptions) {
       await options.followDraft(thread);
       if (!isCurrent()) return;
       // last, because it measures the rows in view, which is cheap only after the page is painted
-      receipts.observe(page, { owner, ...address });
+      const readAt = await receipts.observe(page, { owner, ...address });
+      if (!isCurrent()) return;
+      showRead(thread, page, readAt);
     }
     await acknowledgePlace(thread, page, isCurrent);
   };

@@ -1,4 +1,4 @@
-import { differenceStatus, isDifference, takesDifference } from "../kit/answer-difference";
+import { differenceStatus, growsByRows, isDifference } from "../kit/answer-difference";
 import { reportFault, unheard } from "../kit/faults";
 import { isRecord } from "../kit/records";
 import type { GrowingCopy, OfflineStore } from "../store/offline-store";
@@ -93,12 +93,12 @@ async function keepNewestSearches(
 
 async function saveAnswer(
   store: CopyStore,
-  { owner, key, epoch, request }: SavedRead & { owner: string },
+  { owner, key, epoch }: SavedRead & { owner: string },
   { response, data, growing }: Answer,
 ): Promise<Saving> {
   if (response.status === differenceStatus)
     return growing !== null && (await store.extendCopy(growing, data)) && growing;
-  if (takesDifference(request.headers)) return (await store.saveCopy(owner, key, data, epoch)) ?? false;
+  if (growsByRows(key)) return (await store.saveCopy(owner, key, data, epoch)) ?? false;
   return store.saveSnapshot(owner, key, data, epoch);
 }
 
