@@ -221,6 +221,7 @@ test("whoever changes their mind keeps everything; an exit that has not happened
   await expect.poll(() => find<HTMLButtonElement>("#logout").disabled).toBe(false);
   expect(await keptOwners()).toEqual(["anna", "boris"]);
 
+  const marks = { ...localStorage };
   answer = () => {
     signedIn = ["anna", "boris"];
     return refuse(503);
@@ -232,4 +233,5 @@ test("whoever changes their mind keeps everything; an exit that has not happened
   expect(left).toEqual([]);
   expect(await keptOwners()).toEqual(["anna", "boris"]);
   expect(await createMessageQueue().read("anna")).toHaveLength(1);
+  expect({ ...localStorage }).toEqual(marks);
 });

@@ -26,12 +26,16 @@ export interface AccountExitOptions {
 
 /**
  * Removes what localStorage has under the account's id, and the last question to the fortune box. The choice to get
- * no calls on this phone stays, for a later sign-in.
+ * no calls on this phone stays, for a later sign-in. Returns a function that puts everything back.
  */
-function forgetMarks(owner: string): void {
+function forgetMarks(owner: string): () => void {
   const isHis = (key: string) => key.includes(owner) && !key.startsWith("quilba-native-push-optout:");
   const isPrivate = (key: string) => isHis(key) || key === "quilba.magic.last.v1";
-  for (const key of Object.keys(localStorage).filter(isPrivate)) localStorage.removeItem(key);
+  const marks = Object.entries(localStorage).filter(([key]) => isPrivate(key));
+  for (const [key] of marks) localStorage.removeItem(key);
+  return () => {
+    for (const [key, value] of marks) localStorage.setItem(key, value);
+  };
 }
 
 const unconfirmed = "Выход не подтверждён. Проверьте соединение и повторите.";
@@ -91,7 +95,11 @@ export function createAccountExit({
     async leave(owner: string, exit: () => Promise<unknown>): Promise<void> {
       const forget = (kept: ((owner: string) => unknown)[]) =>
         Promise.allSettled(kept.map(async (forgetOwn) => forgetOwn(owner)));
-      const traces = [forgetNotifications, forgetMarks];
+      let putMarksBack = (): void => undefined;
+      const takeMarks = (): void => {
+        putMarksBack = forgetMarks(owner);
+      };
+      const traces = [forgetNotifications, takeMarks];
       // these go first, so that a page that is closed meanwhile leaves none
       await forget(traces);
       try {
@@ -99,6 +107,8 @@ export function createAccountExit({
       } catch (error) {
         // only the answer may have been lost, or the session had ended before: the list of accounts shows it
         if (await isSignedIn(owner).catch(orElse(true))) {
+          // among them is the choice of those who see new statuses
+          putMarksBack();
           const status = statusOf(error);
           throw status >= 400 && status < 500 ? error : new Error(unconfirmed);
         }
