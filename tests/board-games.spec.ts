@@ -59,6 +59,25 @@ test("two play four in a row by keyboard: each press is one disc, and they go on
   await expect(column(page, 2)).toBeFocused();
 });
 
+test("a large game goes on after a reload, until one leaves it", async ({ play }) => {
+  const moves = { "Четыре в ряд": [column, 3], Лабиринт: null, "Переливай цвета": [glass, 1] } as const;
+  for (const [game, move] of Object.entries(moves)) {
+    const page = await play(game);
+    if (move) await move[0](page, move[1]).click();
+    const board = await page.locator(".game").innerText();
+    const cells = await page.locator(".game-board").innerHTML();
+    await page.reload();
+    await expect(page.locator(".game")).toBeVisible();
+    expect([await page.locator(".game").innerText(), await page.locator(".game-board").innerHTML()]).toEqual([
+      board,
+      cells,
+    ]);
+    await page.getByRole("button", { name: "← Игры" }).click();
+    await page.reload();
+    await expect(page.getByRole("navigation", { name: "Выбрать игру" })).toBeVisible();
+  }
+});
+
 test("the browser's Back leads out of a game to the others, and from there where one came from", async ({
   page,
   service,

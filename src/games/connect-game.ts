@@ -1,4 +1,5 @@
 import { html, type Markup } from "../kit/html";
+import { isRecord } from "../kit/records";
 import { bandButtons, playBoard } from "./board-game";
 
 /** Four in a row, for two at one screen. The board has 7 columns and 6 rows, its places are counted row by row from the top. */
@@ -40,6 +41,13 @@ interface Match {
 }
 
 const newMatch = (): Match => ({ board: Array<Disc>(columns * rows).fill(0), turn: 1 });
+
+const isMatch = (kept: unknown): kept is Match =>
+  isRecord(kept) &&
+  Array.isArray(kept.board) &&
+  kept.board.length === columns * rows &&
+  kept.board.every((disc) => [0, 1, 2].includes(disc)) &&
+  (kept.turn === 1 || kept.turn === 2);
 
 /** The lowest empty place of a column. */
 const freePlace = (board: readonly Disc[], column: number) =>
@@ -86,6 +94,7 @@ function drawMatch({ board, turn, last }: Match): Markup {
 export const renderConnect = (root: HTMLElement, back: () => void): (() => void) =>
   playBoard(root, back, {
     first: newMatch(),
+    isState: isMatch,
     draw: drawMatch,
     press(match, { command, column }, { detail }) {
       if (command === "again") return newMatch();

@@ -1,4 +1,5 @@
 import { html, type Markup } from "../kit/html";
+import { isRecord } from "../kit/records";
 import { bandButtons, playBoard } from "./board-game";
 
 /** Layers of colour in a glass, from the bottom to the top. */
@@ -43,6 +44,17 @@ const startLevel = (level: number): Play => ({
   selected: null,
   history: [],
 });
+
+const isGlass = (value: unknown): value is Glass =>
+  Array.isArray(value) && value.length <= glassCapacity && value.every((colour) => colour in colours);
+
+function isPlay(kept: unknown): kept is Play {
+  if (!isRecord(kept) || !Array.isArray(kept.history)) return false;
+  const { level, glasses, selected, history } = kept;
+  const count = levels[Number(level)]?.length;
+  const areGlasses = (value: unknown) => Array.isArray(value) && value.length === count && value.every(isGlass);
+  return [glasses, ...history].every(areGlasses) && (selected === null || Number(selected) < Number(count));
+}
 
 /** Every colour stands alone in a full glass. */
 const isSorted = (glasses: readonly Glass[]) =>
@@ -90,6 +102,7 @@ function drawPlay({ level, glasses, selected, history }: Play): Markup {
 export const renderCups = (root: HTMLElement, back: () => void): (() => void) =>
   playBoard(root, back, {
     first: startLevel(0),
+    isState: isPlay,
     draw: drawPlay,
     press(play, { command, glass }) {
       if (command === "again") return startLevel(play.level);

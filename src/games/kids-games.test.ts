@@ -4,6 +4,7 @@ import { renderKids } from "./kids-games";
 const root = document.createElement("div");
 beforeEach(() => {
   document.body.replaceChildren(root);
+  history.replaceState(null, "");
   renderKids(root);
 });
 

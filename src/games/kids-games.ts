@@ -1,9 +1,9 @@
 import { html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
-import { isRecord } from "../kit/records";
 import { playColors, playFind, playShapes } from "./choice-games";
 import { renderConnect } from "./connect-game";
 import { renderCups } from "./cups-game";
+import { gameHere, isPlaceOfGame, leavePlace, takePlace } from "./game-place";
 import { drawGame } from "./game-screen";
 import { renderMaze } from "./maze-game";
 import { playMemory } from "./memory-game";
@@ -12,7 +12,7 @@ import { type SmallGame, smallGame } from "./small-game";
 import { playTiles } from "./tiles-game";
 import { playLetter, playWord } from "./word-games";
 
-/** «KVI Kids»: games that run on the device. Nothing is kept or sent. */
+/** «KVI Kids»: games that run on the device. Nothing is sent, and a game ends when one leaves it. */
 
 /** Draws a game into `root` and gives the function that ends it. `back` leads to the menu. */
 type RenderGame = (root: HTMLElement, back: () => void, title: string) => () => void;
@@ -22,7 +22,9 @@ function showCartoons({ ask, draw }: SmallGame): void {
   draw(html`<a class="primary" href="/cartoons.html"><span class="glyph">▶ </span>Открыть библиотеку мультфильмов</a>`);
 }
 
-const games: [id: string, icon: string, title: string, ages: string, render: RenderGame][] = [
+type Game = [id: string, icon: string, title: string, ages: string, render: RenderGame];
+
+const games: Game[] = [
   ["connect", "🔴", "Четыре в ряд", "6–15 · вдвоём", renderConnect],
   ["maze", "🦊", "Лабиринт", "5–15", renderMaze],
   ["cups", "🥤", "Переливай цвета", "6–15", renderCups],
@@ -45,9 +47,6 @@ const menuScreen = html`
       html`<button type="button" data-game="${id}"><span aria-hidden="true">${icon}</span><b>${title}</b><small>${ages}</small></button>`,
   )}</nav>`;
 
-/** A game has an entry of its own in the history, so the browser's Back leads to the menu. */
-const isPlaceOfGame = (): boolean => isRecord(history.state) && "game" in history.state;
-
 /** Leads from the game that is being played to the menu. */
 let toMenu: (() => void) | null = null;
 
@@ -64,9 +63,17 @@ export function renderKids(root: HTMLElement): () => void {
   let endGame: (() => void) | null = null;
 
   function leaveGame(): void {
+    if (endGame) leavePlace();
     endGame?.();
     endGame = null;
     toMenu = null;
+  }
+
+  function play([id, , title, , render]: Game): void {
+    played = id;
+    endGame = render(root, showMenu, title);
+    toMenu = showMenu;
+    root.scrollIntoView();
   }
 
   function showMenu(): void {
@@ -74,14 +81,12 @@ export function renderKids(root: HTMLElement): () => void {
     drawGame(root, menuScreen);
     // the focus returns to the game that was left
     root.querySelector<HTMLElement>(`[data-game="${played}"]`)?.focus();
-    for (const [id, , title, , render] of games) {
+    for (const game of games) {
+      const [id] = game;
       const button = root.querySelector(`[data-game="${id}"]`) as HTMLElement;
       button.onclick = () => {
-        played = id;
-        if (!isPlaceOfGame()) history.pushState({ game: id }, "");
-        endGame = render(root, showMenu, title);
-        toMenu = showMenu;
-        root.scrollIntoView();
+        takePlace(id);
+        play(game);
       };
     }
   }
@@ -105,6 +110,9 @@ export function renderKids(root: HTMLElement): () => void {
     if (event.repeat && event.key === "Enter") event.preventDefault();
   });
   window.quilbaBack = async () => (endGame ? showMenu() : location.replace("/#chats"));
-  showMenu();
+  // the page was loaded again during a game
+  const interrupted = games.find(([id]) => id === gameHere());
+  if (interrupted) play(interrupted);
+  else showMenu();
   return life.end;
 }

@@ -1,4 +1,5 @@
 import { html, type Markup } from "../kit/html";
+import { isRecord } from "../kit/records";
 import { bandButtons, playBoard } from "./board-game";
 
 /** The ways out of a cell. `wall` is its bit in the cell's mask, `opposite` the bit of the same wall seen from beyond. */
@@ -55,6 +56,14 @@ function startLevel(level: number): Walk {
   return { level, size, walls: mazePath(size), fox: 0, moves: 0 };
 }
 
+function isWalk(kept: unknown): kept is Walk {
+  if (!isRecord(kept) || !Array.isArray(kept.walls)) return false;
+  const { level, size, walls, fox, moves } = kept;
+  const isInside = typeof fox === "number" && fox in walls;
+  const isMaze = walls.length === Number(size) ** 2 && walls.every(Number.isInteger);
+  return isInside && isMaze && sizes[Number(level)] === size && Number.isInteger(moves);
+}
+
 const isHome = ({ size, fox }: Walk) => fox === size * size - 1;
 
 /** The fox one cell on; the same walk when a wall stands there or the house is reached. */
@@ -109,6 +118,7 @@ function drawWalk(walk: Walk): Markup {
 export function renderMaze(root: HTMLElement, back: () => void): () => void {
   const { life, move } = playBoard(root, back, {
     first: startLevel(0),
+    isState: isWalk,
     draw: drawWalk,
     press(walk, { command, step }) {
       if (command === "again") return startLevel(walk.level);

@@ -4,7 +4,7 @@ import { unheard } from "../kit/faults";
 import { fill, html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { loadStyle } from "../kit/load-style";
-import { messageOf, statusOf } from "../kit/records";
+import { isRecord, messageOf, statusOf } from "../kit/records";
 import { loading } from "../kit/screen-parts";
 
 /** A page with three tabs: the assistant, games for children, the fortune box. Each loads its code when it is opened. */
@@ -75,6 +75,8 @@ async function showTab(tab: string): Promise<void> {
 }
 
 for (const button of buttons) button.onclick = () => showTab(button.dataset.tab ?? "");
-const wanted = new URLSearchParams(location.search).get("tab") ?? "";
+// a game goes on after a reload, also when its tab was opened by a button
+const isPlaying = isRecord(history.state) && !!history.state.game;
+const wanted = isPlaying ? "kids" : (new URLSearchParams(location.search).get("tab") ?? "");
 void showTab(Object.hasOwn(tabs, wanted) ? wanted : "adult");
 import("../offline/offline-client").catch(unheard);
