@@ -345,6 +345,8 @@ async function openAccountPage(page: Page, service: TestService, address = servi
   return owner;
 }
 
+const sessionOver = (page: Page) => page.getByText("Сеанс на этом устройстве завершён. Войдите снова.");
+
 const endSession = (service: TestService, account: string) =>
   service.change(({ run }) => run("delete from sessions where account = ?", account));
 
@@ -414,12 +416,15 @@ test("a session that the server has ended closes the device and keeps what it ha
   await expect.poll(news).toEqual([0, true]);
   await expect.poll(() => readableOwner(context, service, { Зоя: owner })).toBeUndefined();
   expect(await tracesOf(login, owner)).toBeGreaterThan(2);
+  await expect(sessionOver(login)).toBeVisible();
 
   await page.getByRole("button", { name: "Выйти здесь" }).click();
   await expect(page.getByRole("dialog")).toContainText(/Неотправленные сообщения, .+ тоже будут удалены\./);
   await confirmExit(page);
   await expect(page).toHaveURL(/\/login$/);
   expect(await tracesOf(page, owner)).toBe(0);
+  await expect(page.getByRole("button", { name: "Получить код" })).toBeEnabled();
+  await expect(sessionOver(page)).toBeHidden();
 });
 
 test("ending a session elsewhere leaves this one", async ({ page, context, browser, service }) => {

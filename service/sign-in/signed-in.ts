@@ -75,6 +75,12 @@ export function routes(app: Hono<Env>, service: Service): void {
     return context.json(rows.map(({ id, expires }) => ({ id, current: id === session.id, expires })));
   });
 
+  app.get("/auth/contacts", (context) => {
+    const { account } = needSession(service, context);
+    const rows = all<{ contact: string }>("select contact from logins where account = ? order by confirmed", account);
+    return context.json(rows.map(({ contact }) => contact));
+  });
+
   app.post("/auth/session-revoke", async (context) => {
     const { expectedSession, ...form } = await readBody(context);
     const id = textOf(form.id, 100);

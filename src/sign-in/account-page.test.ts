@@ -170,7 +170,6 @@ test.each([
   ["/login", { ok: true }, "/", ["anna@mail.example"]],
   ["/login?listing=boat", { ok: true }, "/?listing=boat#market", ["anna@mail.example"]],
   ["/login?new=1&listing=boat", { ok: true }, "/account?pin-offer=1&listing=boat", ["anna@mail.example"]],
-  ["/account", { ok: true }, "/", []],
 ])("from %s the way leads on", async (path, reply, next, remembered) => {
   const { left } = await openPage(path, {
     "/auth/verify": reply,
@@ -183,6 +182,28 @@ test.each([
   await expect.poll(() => left).toEqual([next]);
   const list = JSON.parse(localStorage.getItem("quilba-recent-accounts") ?? "[]");
   expect(list.map((entry: { contact: string }) => entry.contact)).toEqual(remembered);
+});
+
+test("a confirmed address is named among those that open the account", async () => {
+  const contacts = ["+79161234567"];
+  const { left } = await openPage("/account", {
+    "/auth/verify": () => {
+      contacts.push("anna@mail.example");
+      return Response.json({ ok: true });
+    },
+    "/auth/contacts": () => Response.json(contacts),
+    "/auth/sessions": [{ id: "s", current: true, expires: 0 }],
+    "/auth/pin": { enabled: false, account: "a" },
+  });
+  const named = () => [...document.querySelectorAll(".own-contacts li")].map((row) => row.textContent);
+  await expect.poll(named).toEqual(["+79161234567"]);
+  choose("email", "anna@mail.example");
+  submit().click();
+  await confirm();
+  await expect.poll(named).toEqual(["+79161234567", "anna@mail.example"]);
+  expect(text("#status")).toBe("Готово: теперь anna@mail.example открывает этот аккаунт.");
+  expect([find("#start").hidden, contact(), left]).toEqual([false, "", []]);
+  expect(localStorage.getItem("quilba-recent-accounts")).toBeNull();
 });
 
 test("the offer of a PIN stands alone from the start; without an answer the whole page comes", async () => {

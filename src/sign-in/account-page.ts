@@ -12,7 +12,9 @@ import { type AuthRetryStorage, browserAuthRetryStorage } from "./auth-retry-sto
 import { readOwner } from "./auth-session";
 import { type ContactFlow, createContactFlow } from "./contact-flow";
 import type { ContactForm } from "./contact-form";
+import { explainEndedSession } from "./ended-session";
 import { part, report, say } from "./login-view";
+import { mountOwnContacts } from "./own-contacts";
 import { mountRecentContacts } from "./recent-contacts";
 import { showSavedAccounts } from "./saved-accounts-ui";
 import { leadLinksOn, wayOn } from "./way-in";
@@ -115,7 +117,14 @@ export async function startAccountPage({
   if (!isSignIn && address.searchParams.has("pin-offer") && (await offerPin(call))) return;
   const leave = (next: string) => leavePage(wayOn(address, next));
 
-  const flow = createContactFlow({ call, readOwner: () => readOwner(fetcher), storage, leavePage: leave });
+  let showContacts: (() => Promise<void>) | undefined;
+  const flow = createContactFlow({
+    call,
+    readOwner: () => readOwner(fetcher),
+    storage,
+    leavePage: leave,
+    onLinked: () => void showContacts?.(),
+  });
   // created before the channels are known, so that the form is usable on a slow line
   const contacts = isSignIn ? openSignIn(flow, address.searchParams.has("new")) : null;
 
@@ -155,6 +164,7 @@ export async function startAccountPage({
     part("authTabs").hidden = true;
     flow.form.purpose = "link";
     start.before(elementOf(addAccount()));
+    showContacts = mountOwnContacts(start, call);
     const logout = part<HTMLButtonElement>("logout");
     const isSignedIn = await mountActiveSessions({ logout, call, report, leavePage: replacePage }).load();
     if (!isSignedIn) return;
@@ -163,10 +173,13 @@ export async function startAccountPage({
   if (!isReached) report(noServer);
 
   if (isSignIn) {
+    // reading the accounts has also told the device whether its session has ended
     await accountsShown;
+    await explainEndedSession();
     return;
   }
   void showAccounts();
+  void showContacts?.();
 
   try {
     await mountPinSettings({ before: part("logout"), call, error: part("error") });

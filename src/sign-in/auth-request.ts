@@ -7,7 +7,7 @@ import { type Fetcher, readFailed, requestJson, writeUnconfirmed } from "../kit/
  * Each request is sent only once: the user decides whether to repeat a write whose answer was lost.
  */
 
-const reads = new Set(["config", "sessions", "accounts", "pin"]);
+const reads = new Set(["config", "sessions", "accounts", "contacts", "pin"]);
 const writes = new Set([
   "request",
   "verify",

@@ -18,13 +18,15 @@ export interface ContactFlowOptions {
   readOwner: () => Promise<string>;
   storage: AuthRetryStorage;
   leavePage: (address: string) => void;
+  /** Called when a contact was added to the account. */
+  onLinked?: () => void;
 }
 
 /** The tabs and the earlier contacts; both change the form. */
 const choices = () => document.querySelectorAll<HTMLButtonElement>("button[data-auth-mode], button[data-choose]");
 
 /** Confirms a contact, and leads through the further steps that the account needs. */
-export function createContactFlow({ call, readOwner, storage, leavePage }: ContactFlowOptions) {
+export function createContactFlow({ call, readOwner, storage, leavePage, onLinked }: ContactFlowOptions) {
   let isConfirming = false;
 
   const form = createContactForm({
@@ -105,10 +107,23 @@ export function createContactFlow({ call, readOwner, storage, leavePage }: Conta
     return reply === null ? null : readVerifyResult(reply);
   }
 
+  /** Tells that the account has one more way in. */
+  function showLinked(): void {
+    const { channel, contact } = form;
+    confirmation.close();
+    form.choose(channel, "");
+    const status = part("status");
+    say("status", `Готово: теперь ${contact} открывает этот аккаунт.`);
+    status.tabIndex = -1;
+    status.focus();
+    onLinked?.();
+  }
+
   async function enter({ ok, newAccount, warning }: AuthVerifyResult): Promise<void> {
     if (!ok) throw new Error(notConfirmed);
     confirmation.drop();
-    if (form.purpose !== "link") rememberAccount(form.channel, form.contact);
+    if (form.purpose === "link") return showLinked();
+    rememberAccount(form.channel, form.contact);
     if (newAccount) {
       part("verify").hidden = true;
       say("status", "");

@@ -1,3 +1,4 @@
+import { unheard } from "../kit/faults";
 import { createLifetime } from "../kit/lifetime";
 import { isRecord } from "../kit/records";
 import type { Fetcher } from "../kit/request-json";
@@ -277,7 +278,10 @@ export function startLoginPage({
   }
 
   bindPage();
-  if (beginsWithSignIn(address)) switchMode("login");
+  if (beginsWithSignIn(address)) {
+    switchMode("login");
+    import("./ended-session").then(({ explainEndedSession }) => explainEndedSession()).catch(unheard);
+  }
   update();
   loadChannels().catch(() => {
     say("error", noChannels);

@@ -9,6 +9,7 @@ import { type AuthCall, authRequest } from "./auth-request";
 import { createAuthRetryCountdown } from "./auth-retry-countdown";
 import { consentRecord } from "./consent-record";
 import { part, say } from "./login-view";
+import { mountOwnContacts } from "./own-contacts";
 import { createReserveEmailLink } from "./reserve-email-confirmation";
 
 export interface SecurityPageOptions {
@@ -48,6 +49,7 @@ export async function mountSecurityPage(
   const status = part("reserveStatus");
   const pauseKey = "reserve";
   const pauseText = "Повторите через ";
+  const showContacts = mountOwnContacts(part("reserveAbout"), call);
   let isReady = false;
   let isBusy = false;
 
@@ -106,6 +108,7 @@ export async function mountSecurityPage(
     code.value = "";
     confirmation.hidden = true;
     showStatus("Резервная почта подтверждена и привязана к аккаунту.");
+    void showContacts();
   }
 
   /** Begins again, with another address or another code. */
@@ -123,6 +126,7 @@ export async function mountSecurityPage(
     await readOwner(fetcher);
     if (life.ended) return;
     isReady = true;
+    void showContacts();
     showStatus("Укажите отдельную резервную почту.");
     drawState();
   }

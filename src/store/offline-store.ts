@@ -79,6 +79,9 @@ export function createOfflineStore({
       return (await offlineIdentity()).owner;
     },
 
+    /** Whether a session has ended here without a sign-out: its data wait for the same account. */
+    hasEndedSession: async (): Promise<boolean> => typeof (await database.read(readOwnerState)).held === "string",
+
     async loadSnapshot(owner: string, path: string): Promise<LoadedSnapshot | null> {
       return queue(async () => {
         const { epoch, records: found } = await records.load(owner, [path]);
@@ -169,6 +172,7 @@ export const {
   offlineEpoch,
   offlineOwner,
   offlineIdentity,
+  hasEndedSession,
   hasSnapshot,
   loadSnapshot,
   loadSnapshots,
