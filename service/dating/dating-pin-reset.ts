@@ -7,7 +7,7 @@ import { type Env, hashOf } from "../session";
 import { inTurn, isRightPin, needPinText, pauseAfter, sealPin, tooManyTries } from "../sign-in/pin-codes";
 import { needAdult, needProfile, setPin } from "./dating";
 
-/** Resets a forgotten PIN of the dating section with a code that is sent to the owner's confirmed phone. */
+/** Resets a forgotten PIN of the dating section with a code for the owner's confirmed phone, else for his mail. */
 export const tables = `
   create table if not exists dating_pin_resets (
     account text primary key references accounts (id) on delete cascade,
@@ -32,24 +32,31 @@ interface Reset {
 const codeLifeMs = 300_000;
 const requestPauseMs = 60_000;
 
-const maskOf = (phone: string) => phone && `${phone.slice(0, 2)} ••••• ${phone.slice(-2)}`;
+const isPhone = (contact: string) => contact.startsWith("+");
+
+/** The number or the address, so that only its owner knows it. */
+function masked(contact: string): { maskedPhone: string; maskedEmail?: string } {
+  if (contact === "") return { maskedPhone: "" };
+  if (isPhone(contact)) return { maskedPhone: `${contact.slice(0, 2)} ••••• ${contact.slice(-2)}` };
+  return { maskedPhone: "", maskedEmail: `${contact.slice(0, 1)}•••${contact.slice(contact.indexOf("@"))}` };
+}
 
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, run, now, deliver } = service;
 
   /**
-   * The owner's first number. One that was confirmed after the PIN was set proves nothing: whoever holds the unlocked
-   * phone can add his own.
+   * The owner's first number, else his first address. What was confirmed after the PIN was set proves nothing: whoever
+   * holds the unlocked phone can add his own.
    */
-  const readPhone = (account: string) =>
-    one<{ phone: string }>(
-      `select contact as phone from logins left join dating_profiles using (account)
-       where account = ? and contact like '+%' and (hash is null or confirmed <= pin_set) order by confirmed limit 1`,
+  const readContact = (account: string) =>
+    one<{ contact: string }>(
+      `select contact from logins left join dating_profiles using (account)
+       where account = ? and (hash is null or confirmed <= pin_set) order by contact like '+%' desc, confirmed limit 1`,
       account,
-    )?.phone ?? "";
+    )?.contact ?? "";
   /** Whether the account has a number, but none that can receive a code. */
   const hasLatePhone = (account: string) =>
-    readPhone(account) === "" &&
+    readContact(account) === "" &&
     one("select 1 from logins where account = ? and contact like '+%'", account) !== undefined;
   const readReset = (account: string) => one<Reset>("select * from dating_pin_resets where account = ?", account);
 
@@ -61,9 +68,9 @@ export function routes(app: Hono<Env>, service: Service): void {
 
   function request(account: string) {
     needPin(account);
-    const phone = readPhone(account);
+    const contact = readContact(account);
     if (hasLatePhone(account)) throw new Refusal(403, "Номер подтверждён позже, чем установлен PIN.");
-    if (!phone) throw new Refusal(403, "Сначала подтвердите свой номер телефона.");
+    if (!contact) throw new Refusal(403, "Сначала подтвердите свой номер телефона.");
     const last = readReset(account);
     const pausedMs = (last?.paused_until ?? 0) - now();
     if (pausedMs > 0) throw tooManyTries(pausedMs);
@@ -71,7 +78,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     if (last && waitMs > 0) {
       if (last.is_used) throw pause("Повторный код можно запросить", waitMs);
       // the answer was lost or the form was closed: the code that was sent stays valid
-      return { challenge: last.challenge, maskedPhone: maskOf(phone) };
+      return { challenge: last.challenge, ...masked(contact) };
     }
     const challenge = randomBytes(24).toString("base64url");
     const code = String(randomInt(1_000_000)).padStart(6, "0");
@@ -84,8 +91,8 @@ export function routes(app: Hono<Env>, service: Service): void {
       hashOf(`${challenge}:${code}`),
       now(),
     );
-    deliver("phone", phone, code);
-    return { challenge, maskedPhone: maskOf(phone) };
+    deliver(isPhone(contact) ? "phone" : "email", contact, code);
+    return { challenge, ...masked(contact) };
   }
 
   async function reset(account: string, body: Record<string, unknown>) {
@@ -114,12 +121,12 @@ export function routes(app: Hono<Env>, service: Service): void {
   app.get("/api/dating-pin-reset", (context) => {
     const { account } = context.var;
     needAdult(service, account);
-    const phone = readPhone(account);
+    const contact = readContact(account);
     return context.json({
       enabled: true,
-      hasPhone: phone !== "",
+      hasPhone: isPhone(contact),
       ...(hasLatePhone(account) && { hasLatePhone: true }),
-      maskedPhone: maskOf(phone),
+      ...masked(contact),
     });
   });
 

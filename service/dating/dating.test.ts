@@ -125,9 +125,23 @@ test("a code lives for 5 minutes, and a new one gives no new tries", async () =>
   expect((await dating("open", { pin: "1234" })).status).toBe(200);
 });
 
+const add = (contact: string) =>
+  world.service.run("insert into logins values (?, ?, ?)", contact, anna.account, world.clock.now);
+
+test("who has confirmed his only number too late gets the code at the address that he had before", async () => {
+  add("anna@mail.example");
+  await dating("setup", { adult: true, pin: "1234" });
+  world.clock.now += 1;
+  for (const late of ["+79990000001", "other@mail.example"]) add(late);
+  const way = { maskedPhone: "", maskedEmail: "a•••@mail.example" };
+  expect((await anna.get("/api/dating-pin-reset")).body).toEqual({ enabled: true, hasPhone: false, ...way });
+  const { challenge, ...sent } = (await reset({ action: "request" })).body;
+  expect([sent, world.codeFor("+79990000001"), world.codeFor("other@mail.example")]).toEqual([way, "", ""]);
+  const form = { action: "reset", challenge, code: world.codeFor("anna@mail.example"), new_pin: "4321" };
+  expect((await reset(form)).body).toEqual({ ok: true });
+});
+
 test("a code goes only to a number that was confirmed before the PIN was set", async () => {
-  const add = (contact: string) =>
-    world.service.run("insert into logins values (?, ?, ?)", contact, anna.account, world.clock.now);
   await dating("setup", { adult: true, pin: "1234" });
   world.clock.now += 1;
   add("+79990000001");

@@ -4,7 +4,25 @@ import { isRecord, textOf } from "../kit/records";
 import type { DatingOpening } from "./dating-opening";
 import { backButton, pinField } from "./dating-parts";
 
-/** A forgotten PIN: a code that goes to the owner's confirmed phone sets a new one. */
+/** A forgotten PIN: a code that goes to the owner's confirmed phone, else to his mail, sets a new one. */
+
+/** Where the code goes, and how it is spoken of. */
+function wayOf(reply: Record<string, unknown>) {
+  const email = textOf(reply.maskedEmail);
+  return email
+    ? {
+        target: `вашу подтверждённую почту ${email}`,
+        address: email,
+        send: "Отправить код на почту",
+        code: "Код из письма",
+      }
+    : {
+        target: `ваш подтверждённый номер ${textOf(reply.maskedPhone)}`,
+        address: textOf(reply.maskedPhone),
+        send: "Отправить SMS с кодом",
+        code: "Код из SMS",
+      };
+}
 
 function showStep(opening: DatingOpening, content: Markup) {
   return opening.show(html`${content}${backButton("datingResetBack", "Назад к PIN")}`, {
@@ -21,47 +39,50 @@ export async function showPinReset(opening: DatingOpening): Promise<void> {
     throw error;
   });
   if (!view.isCurrent()) return;
-  const { enabled, hasPhone, hasLatePhone, maskedPhone } = isRecord(reply) ? reply : {};
+  const state = isRecord(reply) ? reply : {};
+  const { enabled, hasPhone, hasLatePhone, maskedEmail } = state;
   if (enabled !== true) showStep(opening, html`<p>Восстановление PIN по SMS пока не подключено.</p>`);
   else if (hasLatePhone === true)
     showStep(
       opening,
-      html`<p>Код для восстановления приходит только на номер, подтверждённый до установки PIN. Ваш номер подтверждён позже.</p>`,
+      html`<p>Код для восстановления приходит только на номер или почту, подтверждённые до установки PIN. Ваш номер подтверждён позже.</p>`,
     );
-  else if (hasPhone !== true)
+  else if (hasPhone !== true && !maskedEmail)
     showStep(
       opening,
       html`<p>Для восстановления сначала подтвердите свой номер телефона в разделе «Вход и безопасность».</p>
         <a class="primary" href="/account">Вход и безопасность</a>`,
     );
-  else showStart(opening, textOf(maskedPhone));
+  else showStart(opening, state);
 }
 
-function showStart(opening: DatingOpening, phone: string): void {
+function showStart(opening: DatingOpening, state: Record<string, unknown>): void {
+  const { target, send } = wayOf(state);
   showStep(
     opening,
     html`<h2>Восстановить PIN</h2>
-      <p>Код придёт только на ваш подтверждённый номер ${phone}.</p>
+      <p>Код придёт только на ${target}.</p>
       <p>Новый PIN закроет весь раздел знакомств. Анкета сохранится.</p>
       <form id="datingResetStart"><p class="form-error" role="alert"></p>
-        <button id="datingResetSend" type="submit">Отправить SMS с кодом</button></form>`,
+        <button id="datingResetSend" type="submit">${send}</button></form>`,
   );
   opening.formRun("#datingResetStart", async () => {
     const view = opening.takeView();
     const reply = await opening.resetRequest({ action: "request" });
     if (!view.isCurrent()) return;
-    const { maskedPhone, challenge } = isRecord(reply) ? reply : {};
-    showConfirmation(opening, textOf(maskedPhone), textOf(challenge));
+    showConfirmation(opening, isRecord(reply) ? reply : {});
   });
 }
 
-function showConfirmation(opening: DatingOpening, phone: string, challenge: string): void {
+function showConfirmation(opening: DatingOpening, reply: Record<string, unknown>): void {
+  const { address, code: codeLabel } = wayOf(reply);
+  const challenge = textOf(reply.challenge);
   const view = showStep(
     opening,
     html`<h2>Новый PIN знакомств</h2>
-      <p>Код отправлен на ${phone}. Действует 5 минут.</p>
+      <p>Код отправлен на ${address}. Действует 5 минут.</p>
       <form id="datingResetConfirm" data-draft>
-        <label>Код из SMS<input name="code" inputmode="numeric" required autocomplete="one-time-code"></label>
+        <label>${codeLabel}<input name="code" inputmode="numeric" required autocomplete="one-time-code"></label>
         ${pinField("pin", "Новый PIN")}
         ${pinField("repeat", "Повторите PIN")}
         <p class="form-error" role="alert"></p>
