@@ -130,7 +130,8 @@ export function createQueueDeparture(
     if (!first) return [];
     const path = historyPath ?? firstPage(first);
     const key = historyKey(first, path);
-    const page = key && (await load(owner, key));
+    // a page that the device has put together from others has no copy of its own
+    const page = key && ((await load(owner, key)) ?? (await load(owner, offlineCacheKey(firstPage(first)))));
     if (!isPage(page)) return [];
     const own = page.messages.filter(isRecord).filter(({ sender }) => sender === owner);
     const messages = new Map(own.map((message) => [message.id, message]));

@@ -97,7 +97,10 @@ test("a page of a group confirms its access; a copy from the device confirms not
   expect(JSON.stringify(page)).toBe('{"messages":[]}');
 
   const copy = setUp(() => json({ messages: [] }, 200, { "x-quilba-offline": "1" }));
-  expect(await copy.api("thread?scope=group&target=g1")).toEqual({ messages: [], offlineCache: true });
+  const saved = await copy.api("thread?scope=group&target=g1");
+  expect(saved).toEqual({ messages: [], offlineCache: true });
+  // on a slow line every page is a copy, and the queue looks into it for what has arrived
+  expect(saved).toHaveProperty("localHistoryPath", "/api/thread?scope=group&target=g1");
   expect(copy.log).toEqual(["watch g1"]);
   await copy.api("inbox");
   expect(copy.log).toHaveLength(1);

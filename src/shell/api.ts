@@ -136,7 +136,7 @@ export function createApi({
     return answer;
   }
 
-  /** Reads a page of a conversation, and notes on it whether it is a saved copy or where its copy is stored. */
+  /** Reads a page of a conversation, and notes on it whether it is a saved copy, and where its copy is stored. */
   async function readThread(path: string, account: string | null, options?: ApiCallOptions): Promise<unknown> {
     const query = new URLSearchParams(path.slice(threadPath.length));
     const isGroup = account !== null && query.get("scope") === "group";
@@ -144,10 +144,10 @@ export function createApi({
       ? askGroup(path, account, query.get("target") ?? "", options)
       : ask(path, account, undefined, options));
     if (!isRecord(data)) return data;
-    if (isSaved) return { ...data, offlineCache: true };
     // not enumerable, so that copies and comparisons of the page ignore it
     const value = offlineCacheKey(`/api/${path}`);
-    return Object.defineProperty(data, "localHistoryPath" satisfies keyof ThreadPage, { value });
+    const page = isSaved ? { ...data, offlineCache: true } : data;
+    return Object.defineProperty(page, "localHistoryPath" satisfies keyof ThreadPage, { value });
   }
 
   /** Hides or deletes a message, and its copies on the device, so that it can't reappear offline. */
