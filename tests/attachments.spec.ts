@@ -79,7 +79,11 @@ test("a photo, a film and a document outlive reloads without a network, and arri
   await expect.poll(() => width(anna.locator(".bubble:not(.mine) img")), { timeout: 15_000 }).toBe(512);
 });
 
-test("on a slow line a sent photo is seen at once, and never fetched back", async ({ anna, network, boris }) => {
+test("on a slow line a sent photo is seen at once, and never fetched back, also after a restart", async ({
+  anna,
+  network,
+  boris,
+}) => {
   await choose(anna, photo);
   const fetched: string[] = [];
   anna.on("request", (request) => request.resourceType() === "image" && fetched.push(request.url()));
@@ -94,6 +98,10 @@ test("on a slow line a sent photo is seen at once, and never fetched back", asyn
   await expect(anna.locator(".media-download")).toBeVisible();
   expect(await anna.locator(".bubble img").getAttribute("src")).toBe(address);
   expect(fetched.filter((url) => url.includes("chat-file"))).toEqual([]);
+  await expect(anna.locator("[data-message-waiting]")).toHaveCount(0);
+  await anna.reload();
+  await expect.poll(() => width(anna.locator(".bubble img")), { timeout: 15_000 }).toBe(512);
+  expect(network.calls).not.toContain("GET /api/chat-file");
 });
 
 test("on a slow line what has just arrived is found, and stands among the documents", async ({

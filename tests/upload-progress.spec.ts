@@ -1,6 +1,7 @@
+import { createHash } from "node:crypto";
 import type { uploadProgressRequest } from "../src/outbox/upload-progress-request";
 import { bundleModule } from "./module-page";
-import { expect, test } from "./service";
+import { expect, openApp, test } from "./service";
 
 type Module = { uploadProgressRequest: typeof uploadProgressRequest };
 
@@ -49,4 +50,35 @@ test("an upload tells how far it is, and each end of it has its own sentence", a
     "Error: Загрузка остановлена. Файл остаётся выбранным.",
     "Error: Загрузка остановлена. Файл остаётся выбранным.",
   ]);
+});
+
+test("on a slow line the page hears that a piece moves, though a service worker stands beside", async ({
+  page,
+  context,
+  service,
+}) => {
+  await service.signIn(context, "Анна");
+  await openApp(page, service);
+  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  const line = await context.newCDPSession(page);
+  const speed = { latency: 0, downloadThroughput: -1, uploadThroughput: 512 * 1024 };
+  await line.send("Network.emulateNetworkConditions", { offline: false, ...speed });
+  const size = 1024 * 1024;
+  const sha256 = createHash("sha256").update(new Uint8Array(size)).digest("hex");
+  const form = { requestId: "piece-0123456789", filename: "a", mime: "b", size, sha256 };
+  const { offset, moves } = await page.evaluate(async (file) => {
+    const headers = { "content-type": "application/json" };
+    const opened = await fetch("/api/upload-staging", { method: "POST", headers, body: JSON.stringify(file) });
+    const request = new XMLHttpRequest();
+    const seen = new Set<number>();
+    request.upload.onprogress = ({ loaded }) => seen.add(loaded);
+    request.open("POST", `/api/upload-staging/chunk?id=${(await opened.json()).id}`);
+    request.setRequestHeader("x-quilba-upload-offset", "0");
+    request.setRequestHeader("x-quilba-chunk-sha256", file.sha256);
+    request.send(new Blob([new Uint8Array(file.size)]));
+    await new Promise((done) => request.addEventListener("loadend", done));
+    return { ...JSON.parse(request.responseText), moves: seen.size };
+  }, form);
+  expect(offset).toBe(size);
+  expect(moves).toBeGreaterThan(3);
 });

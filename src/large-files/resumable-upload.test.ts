@@ -1,11 +1,13 @@
 import { deleteDB } from "idb";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { pause } from "../kit/pause";
 import { bytesDigest } from "../kit/text-digest";
 import { createOfflineStore } from "../store/offline-store";
 import { createEncryptedUploadRepository } from "./encrypted-upload-repository";
-import type { EncryptedUploadRepository, LargeUploadProgress, UploadJob } from "./large-files";
+import type { EncryptedUploadRepository, UploadJob } from "./large-files";
+import type { PieceSender } from "./piece-sending";
 import { createPieceSize } from "./piece-size";
-import { createResumableUploader } from "./resumable-upload";
+import { createResumableUploader, type ResumableUploaderOptions } from "./resumable-upload";
 import { createStagingServer } from "./staging-testing";
 
 const kibibyte = 1024;
@@ -19,7 +21,7 @@ let account: string;
 let requests = 0;
 
 /** Opens a page. Its memory is lost when it ends. */
-const openPage = (more: { timeoutMs?: number; onProgress?: (progress: LargeUploadProgress) => void } = {}) =>
+const openPage = (more: Partial<ResumableUploaderOptions> = {}) =>
   createResumableUploader({
     owner: "anna",
     currentOwner: () => account,
@@ -109,6 +111,31 @@ test("a piece that comes too late makes the next ones smaller, down to 64 KiB", 
   await repository.saveFile(`${id}-2`, file);
   const late = openPage({ timeoutMs: 400 }).upload(`${id}-2`, await repository.file(`${id}-2`));
   await expect(late).rejects.toThrow("Нет ответа сервера");
+});
+
+/** A line that carries so much in 100 ms, and tells when it moves if it `isHeard`. */
+const lineOf =
+  (bytes: number, isHeard: boolean): PieceSender =>
+  async (url, options, onSent) => {
+    for (let left = (options.body as Blob).size; left > 0; left -= bytes) {
+      await pause(100);
+      options.signal?.throwIfAborted();
+      if (isHeard) onSent();
+    }
+    return server.fetcher(url, options);
+  };
+
+test.each([
+  // in one piece it would take 1.2 s
+  ["a new page throws no piece away", 3072, 800, lineOf(256 * kibibyte, false)],
+  // each piece takes 1.6 s
+  ["a piece that moves isn't given up", 256, 600, lineOf(16 * kibibyte, true)],
+])("on a slow line %s", async (_, size, timeoutMs, sender) => {
+  server.chunkBytes = 4096 * kibibyte;
+  const film = new File([new Uint8Array(size * kibibyte)], "Поход.mp4");
+  await openPage({ timeoutMs, sender }).upload(`${id}-2`, film);
+  const sent = pieces().map((piece) => Number(piece?.split("+")[1]));
+  expect(sent.reduce((sum, bytes) => sum + bytes)).toBe(film.size);
 });
 
 test("pieces grow again only after several for which twice as much would arrive in good time", () => {

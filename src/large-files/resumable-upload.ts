@@ -16,6 +16,7 @@ import type {
   UploadDiscarded,
   UploadJob,
 } from "./large-files";
+import { type PieceSender, sendPiece } from "./piece-sending";
 import { createPieceSize } from "./piece-size";
 import { createReadAhead } from "./read-ahead";
 import { createStagingRequests, isUnanswered, tooLarge, type UploadCall } from "./staging-requests";
@@ -44,8 +45,10 @@ export interface ResumableUploaderOptions extends UploadJobs {
   /** The account that the screen shows. */
   currentOwner: () => string | null | undefined;
   fetcher?: Fetcher;
+  /** Sends the pieces. By default it tells how much of them has left. */
+  sender?: PieceSender;
   requestId?: () => string;
-  /** The time limit of each request, with its piece. */
+  /** How long a request may be silent. */
   timeoutMs?: number;
   onProgress?: (progress: LargeUploadProgress) => void;
 }
@@ -61,13 +64,14 @@ export function createResumableUploader({
   owner,
   currentOwner,
   fetcher = demoOfflineRequest,
+  sender = fetcher === demoOfflineRequest ? sendPiece : fetcher,
   requestId = uuid,
   timeoutMs = 30_000,
   onProgress = () => undefined,
   ...jobs
 }: ResumableUploaderOptions): ResumableUploader {
   if (!owner || owner.length > 200) throw new Error("Account-bound upload store required");
-  const server = createStagingRequests(owner, fetcher, timeoutMs);
+  const server = createStagingRequests({ owner, fetcher, sender, timeoutMs });
   const pieces = createPieceSize(timeoutMs);
   const running = new Set<string>();
 

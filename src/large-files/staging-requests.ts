@@ -6,6 +6,7 @@ import type { Fetcher } from "../kit/request-json";
 import { isLongId } from "./file-slots";
 import { refusal } from "./large-file-refusal";
 import type { UploadJob } from "./large-files";
+import type { PieceSender } from "./piece-sending";
 import type { FilePiece } from "./read-ahead";
 
 /**
@@ -42,22 +43,32 @@ function refusalOf(status: number, { error, code, fileId }: Record<string, unkno
   return refusal(status, text, { code, ...(typeof fileId === "string" && { fileId }) });
 }
 
-export function createStagingRequests(owner: string, fetcher: Fetcher, timeoutMs: number) {
+export interface StagingOptions {
+  owner: string;
+  fetcher: Fetcher;
+  sender: PieceSender;
+  /** How long a request may be silent: a piece that moves isn't given up. */
+  timeoutMs: number;
+}
+
+export function createStagingRequests({ owner, fetcher, sender, timeoutMs }: StagingOptions) {
   async function request(
     { check, signal }: UploadCall,
     path: string,
     { headers, ...options }: RequestInit = {},
+    send: PieceSender = fetcher,
   ): Promise<Record<string, unknown>> {
     check();
-    const exchange = async (deadline: AbortSignal) => {
-      const response = await fetcher(`/api/upload-staging${path}`, {
+    const exchange = async (deadline: AbortSignal, more: () => void) => {
+      const form: RequestInit = {
         method: "POST",
         credentials: "same-origin",
         cache: "no-store",
         ...options,
         headers: { "x-quilba-account": owner, ...headers },
         signal: signal ? AbortSignal.any([signal, deadline]) : deadline,
-      });
+      };
+      const response = await send(`/api/upload-staging${path}`, form, more);
       if (isSavedCopy(response)) throw refusal(503, "Для загрузки нужна связь с сервером");
       const data: unknown = await response.json().catch(() => {
         throw refusal(503, "Нет подтверждения загрузки");
@@ -122,7 +133,8 @@ export function createStagingRequests(owner: string, fetcher: Fetcher, timeoutMs
         "x-quilba-upload-offset": String(piece.start),
         "x-quilba-chunk-sha256": piece.sha256,
       };
-      const stage = readStage(await request(call, `/chunk?id=${id}`, { headers, body: piece.body }), job);
+      const reply = await request(call, `/chunk?id=${id}`, { headers, body: piece.body }, sender);
+      const stage = readStage(reply, job);
       if (stage.offset < piece.end) throw refusal(409, "Блок не подтверждён сервером");
       return stage;
     },

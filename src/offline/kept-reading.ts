@@ -2,6 +2,7 @@ import { withDeadline } from "../kit/deadline";
 import { isSavedCopy, networkFirst } from "../kit/fresh-read";
 import { isRecord } from "../kit/records";
 import { type Fetcher, type JsonReply, requestJson } from "../kit/request-json";
+import { blobPathOf } from "../outbox/queued-message";
 import { largeHistoryPath } from "../store/downloaded-files";
 import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
 import { mostMediaBytes } from "../worker/media-copy";
@@ -52,10 +53,16 @@ export function createKeptReading({ fetcher, store, timeoutMs, leftOut }: KeptRe
     isKept,
     copyOf,
 
-    /** Whether the device has the file, as a copy or in the parts from which it was sent. */
+    /**
+     * Whether the device has the file: as a copy, in the parts from which it was sent, or still in the queue, which makes
+     * a copy of it.
+     */
     async hasFile(path: string): Promise<boolean> {
-      const inParts = largeHistoryPath(offlineCacheKey(`/api/${path}`));
-      return (await isKept(path)) || (await store.hasSnapshot(identity, inParts));
+      const key = offlineCacheKey(`/api/${path}`);
+      const message = new URL(key, "http://device").searchParams.get("message");
+      const places = [key, largeHistoryPath(key), ...(message ? [blobPathOf(message)] : [])];
+      for (const place of places) if (await store.hasSnapshot(identity, place)) return true;
+      return false;
     },
 
     /**

@@ -104,6 +104,13 @@ test("everything is read once and found on the device; a second run fetches no a
   expect(asked.some((path) => path.startsWith("chat-file"))).toBe(false);
 });
 
+test("a photo that the queue has just sent isn't fetched back: its copy is made of it", async () => {
+  const { run, asked, copies } = setUp();
+  copies.set("pending-send/message-file/m1", { value: new Blob(["photo"]) });
+  expect(await run()).toMatchObject({ complete: true, attachments: 1 });
+  expect(asked.filter((path) => path.startsWith("chat-file"))).toEqual([]);
+});
+
 test("the catalogue of services is on the device under the address with which its page opens", async () => {
   const me = { id: "u1", profile: { country: "Россия", city: " Казань " } };
   const { copies, run } = setUp({ me });

@@ -14,8 +14,8 @@ export interface ProgressUploadReply {
 }
 
 /**
- * Sends a file in one request and reports its progress, which `fetch` can't. The app doesn't use it: files that take
- * long are sent piece by piece (`large-files/`).
+ * Sends a file, or a piece of one, in one request and reports its progress, which `fetch` can't. A service worker that
+ * answers the request would hide the progress.
  */
 export async function uploadProgressRequest(
   url: string,

@@ -492,6 +492,19 @@ test("media are copied whole and given back in parts; a part and a large file ar
   expect((await ask(`${path}m1`)).error).toBe("Вложение удалено из переписки");
 });
 
+test("a picture that the device has is shown without asking; a script that checks its access still asks", async () => {
+  const path = "/api/chat-file?scope=chat&target=c1&message=m1";
+  answer = () => new Response("photo", { headers: { "content-type": "image/jpeg" } });
+  await ask(path);
+  const picture = new Request(new URL(path, location.origin));
+  // only an element of a page can send such a request
+  Object.defineProperty(picture, "destination", { value: "image" });
+  expect(await (await handlers.api(picture, new URL(picture.url))).text()).toBe("photo");
+  expect([sent.length, reports.length]).toEqual([1, 1]);
+  answer = () => json({ error: "Файл недоступен." }, 404);
+  expect((await ask(path)).status).toBe(404);
+});
+
 test("the saved history answers a place inside it and a search, without what was deleted", async () => {
   const messages = ["a", "b", "c"].map((id) => ({ id, body: `слово ${id}`, created: 1 }));
   const capabilities = { windowedHistory: 1 };

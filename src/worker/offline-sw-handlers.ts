@@ -104,8 +104,9 @@ export function createOfflineHandlers({
    * Counts the outcomes of requests. A failure of a request that began before the newest outcome says nothing any more.
    */
   let networkRevision = 0;
-  /** How many files are on their way, and when the server last answered anything. */
+  /** How many files are on their way, when the last piece of one left, and when the server last answered anything. */
   let uploads = 0;
+  let pieceAt = Number.NEGATIVE_INFINITY;
   let reachedAt = Number.NEGATIVE_INFINITY;
   /**
    * True after a read has waited in vain. The next reads then wait only a moment, until the server answers one in time.
@@ -122,7 +123,8 @@ export function createOfflineHandlers({
   }
 
   /** An upload can fill a slow line, so that reads beside it wait in vain. */
-  const isLineFull = (error: unknown) => isTimeout(error) && uploads > 0 && clock() - reachedAt < longestPieceMs;
+  const isLineFull = (error: unknown) =>
+    isTimeout(error) && (uploads > 0 || clock() - pieceAt < longestPieceMs) && clock() - reachedAt < longestPieceMs;
 
   function tellPages(reason: Reason, saved?: number): void {
     if (reason === "network") notify(true, saved);
@@ -162,6 +164,18 @@ export function createOfflineHandlers({
         ? "Сервер временно не смог загрузить эти данные. Сохранённой копии нет."
         : "Нет связи. Эти данные ещё не сохранены на устройстве.",
     );
+  }
+
+  /**
+   * The picture, sound or film of a message, when the device has it: the one that was sent from here, or that was shown
+   * before. It never changes, so nobody waits and pays for it again.
+   */
+  async function findShownFile(read: SavedRead): Promise<Response | null> {
+    const { request, url } = read;
+    const isOfMessage = url.pathname === "/api/chat-file" && url.searchParams.has("message");
+    if (!isOfMessage || !["image", "audio", "video"].includes(request.destination)) return null;
+    const answer = await findAnswer(read).catch(orElse(null));
+    return answer?.response.ok ? answer.response : null;
   }
 
   /**
@@ -304,6 +318,12 @@ export function createOfflineHandlers({
     /** For a write that was sent without `mutation`. */
     written,
 
+    /** For a piece of a large file that leaves without `mutation`. Each follows an answer of the server. */
+    pieceLeaves(): void {
+      pieceAt = clock();
+      noteOutcome(true);
+    },
+
     /** Answers a GET of saved data. */
     async api(request: Request, url: URL, waitUntil?: WaitUntil): Promise<Response> {
       const identity = await store.offlineIdentity().catch(orElse(null));
@@ -312,6 +332,8 @@ export function createOfflineHandlers({
       if (account && identity.owner && account !== identity.owner)
         return refuse(409, "Аккаунт изменился. Обновите экран.");
       const read: SavedRead = { request, url, key: offlineCacheKey(url), ...identity, callBegins: call.signal };
+      const shown = await findShownFile(read);
+      if (shown) return shown;
       const mayOvertake = cachedReadTimeoutMs < readTimeoutMs && isOnline() && !isProbe(request);
       const started = clock();
       const copy = writtenSince.begin(JSON.stringify([read.owner, read.key]));

@@ -53,7 +53,7 @@ async function tellPages(message: object): Promise<void> {
 const notify: NetworkNotice = (offline, saved, detail) => {
   tellPages({ type: "quilba-network", offline, saved, ...detail }).catch(unheard);
 };
-const { api, mutation } = createOfflineHandlers({ notify, store: withLargeCopies(offlineStore) });
+const { api, mutation, pieceLeaves } = createOfflineHandlers({ notify, store: withLargeCopies(offlineStore) });
 const controller = createMessageQueueController();
 const background = createBackgroundMessageSync({ controller });
 const entrusted = createEntrustedTexts({ controller });
@@ -145,7 +145,10 @@ self.addEventListener("fetch", (event) => {
   const url = new URL(request.url);
   const path = url.pathname;
   if (url.origin !== origin) return;
-  if (request.method !== "GET") {
+  if (path === "/api/upload-staging/chunk") {
+    // only the browser's own way tells the page how much of a piece has left
+    pieceLeaves();
+  } else if (request.method !== "GET") {
     if (/^\/(api|auth)\//.test(path)) event.respondWith(mutation(request, url));
   } else if (offlineJsonPath(path) || offlineMediaPath(path)) {
     const failed = () => offlineError("Локальная копия не открылась. Подключитесь для повторного сохранения данных.");
