@@ -44,7 +44,7 @@ async function expectRegistered(page: Page, isRegistered: boolean): Promise<void
 }
 
 const setupOf = (page: Page) => page.getByRole("dialog", { name: "Настройка входящих" });
-const stateOf = (page: Page) => page.locator(".header-menu > small[role=status]:not([data-push-result])");
+const stateOf = (page: Page) => page.locator(".header-menu small[role=status]:not([data-push-result])");
 
 test("a new phone is led to a registration; switched off it stays off until it is switched on again", async ({
   context,

@@ -1,4 +1,5 @@
 import type { App } from "../app/app";
+import { menuPart } from "../kit/header-menu";
 import { elementOf, html } from "../kit/html";
 import { askDevice, isInsideApp } from "../kit/native-device";
 import { onDemand } from "../kit/on-demand";
@@ -28,7 +29,7 @@ function offerInstallation(menu: Element | null): void {
 
 /** Updates on the app page: an entry in the menu and, inside the Android app, what the phone reports by itself. */
 export function openSection({ notice }: App): void {
-  const menu = document.querySelector(".header-menu");
+  const menu = menuPart("app");
   const entry = elementOf(
     html`<button type="button" data-icon="refresh"><span class="glyph">↻ </span>Проверить обновление</button>`,
   ) as HTMLButtonElement;

@@ -1,4 +1,5 @@
 import { reportFault } from "../kit/faults";
+import { menuPart } from "../kit/header-menu";
 import { elementOf, html } from "../kit/html";
 import { askDevice } from "../kit/native-device";
 import { isRecord } from "../kit/records";
@@ -24,7 +25,7 @@ export function installAutomaticUpdateSetting({
   events = window,
   device = events.QuilbaDevice,
 }: PhoneSettingsOptions = {}): { checkbox: HTMLInputElement; status: HTMLElement } | undefined {
-  const menu = page.querySelector(".header-menu");
+  const menu = menuPart("app", page);
   if (isDemoUpdateContext(events) || !device?.automaticUpdatesEnabled || !device.setAutomaticUpdatesEnabled)
     return undefined;
   if (!menu || menu.querySelector("[data-automatic-updates]")) return undefined;
@@ -77,7 +78,7 @@ export function installPhoneNotificationSettings(options: PhoneSettingsOptions =
   const { device = events.QuilbaDevice } = options;
   if (!device?.requestNotifications || !device.notificationsAllowed) return;
   installAutomaticUpdateSetting(options);
-  const menu = page.querySelector(".header-menu");
+  const menu = menuPart("notifications", page);
   if (!menu || menu.querySelector("[data-phone-notifications]")) return;
 
   const button = elementOf(

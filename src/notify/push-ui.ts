@@ -1,6 +1,7 @@
 import type { App } from "../app/app";
 import { unheard } from "../kit/faults";
 import { readFresh } from "../kit/fresh-read";
+import { menuPart } from "../kit/header-menu";
 import { elementOf, html } from "../kit/html";
 import { messageOf, recordsOf } from "../kit/records";
 import { mountNetworkCheck } from "../offline/network-check";
@@ -57,7 +58,7 @@ const help = html`<small>После обновления нажмите «Уве
 
 /** Adds the notification entries to the header menu. */
 export function openSection(app: App): object {
-  const target = document.querySelector(".header-menu") ?? document.querySelector("header");
+  const target = menuPart("notifications") ?? document.querySelector("header");
   const connect = entry("bell", "Уведомления");
   const disconnect = entry("mute", "Отключить уведомления");
   let busy = false;

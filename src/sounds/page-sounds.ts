@@ -1,4 +1,5 @@
 import type { App } from "../app/app";
+import { menuPart } from "../kit/header-menu";
 import { elementOf, html } from "../kit/html";
 import { isCallInProgress } from "../kit/media-in-use";
 import { onDemand } from "../kit/on-demand";
@@ -61,7 +62,7 @@ export function openSection({ getOwner, notice }: App): void {
     const { openDeviceSounds } = await onDemand(import("./device-sound-dialog"));
     openDeviceSounds(device);
   };
-  document.querySelector(".header-menu > [data-offline-storage]")?.after(entry);
+  menuPart("notifications")?.append(entry);
 
   followAccount();
   window.addEventListener("quilba-account-context-changed", followAccount);
