@@ -12,7 +12,7 @@ const views: Record<NoteView, string> = { active: "Заметки", archive: "А
 
 /** The buttons and the search of a topic (`of-topic`) are hidden until there is one. */
 export const notebookFrame = (view: NoteView, hasCalendar: boolean): Markup => html`<div class="notebook">
-  <div class="page-head"><h1>Блокнот</h1><button class="icon-only" data-icon="plus" data-note-action="new-topic" type="button" aria-label="Добавить тему" title="Добавить тему">＋ Тема</button></div>
+  <div class="page-head"><h1>Блокнот</h1><button class="icon-only of-topic" data-icon="plus" data-note-action="new-topic" type="button" aria-label="Добавить тему" title="Добавить тему" hidden>＋ Тема</button></div>
   <div class="note-tools">
     ${hasCalendar && html`<button class="icon-only" data-icon="calendar" type="button" data-route="calendar" aria-label="Календарь" title="Календарь">▦</button>`}
     <button class="icon-only" data-icon="star" data-note-action="favorites" type="button" aria-label="Избранное" title="Избранное">☆</button>
@@ -33,7 +33,7 @@ export const notebookFrame = (view: NoteView, hasCalendar: boolean): Markup => h
 export const noNotes = html`<div class="empty"><h2>Заметок нет</h2></div>`;
 
 /** A new user has no topic, and so no button for a note: this says how to begin. */
-export const noTopics = html`<div class="empty"><h2>Заметок нет</h2><p>Заметки лежат в темах. Сначала добавьте тему: «+» вверху.</p></div>`;
+export const noTopics = html`<div class="empty"><h2>Заметок нет</h2><p>Заметки лежат в темах. Сначала добавьте тему.</p><button class="primary" type="button" data-note-action="new-topic">Добавить тему</button></div>`;
 
 export const loadingNotes = loading("Загружаем заметки…");
 
