@@ -70,7 +70,7 @@ test("whoever has looked at one of the masters that he has found comes back to a
     await page.locator("#beautySearch [name=q]").fill("укладка");
     await page.getByRole("button", { name: "Найти" }).click();
     await expect(page.locator(".offer")).toHaveCount(1);
-    await page.getByRole("link", { name: "Статусы" }).click();
+    await page.locator(".offer").getByRole("link", { name: "Статусы" }).click();
     await expect(page.getByRole("heading", { name: "Услуги и прайс" })).toBeVisible();
     await page.getByRole("link", { name: "Назад" }).click({ noWaitAfter: true });
     await expect(page.locator("#beautySearch [name=q]")).toHaveValue("укладка");

@@ -181,3 +181,21 @@ test("a mouse, which can't push a line of words aside, reaches the last one", as
   await openApp(page, service);
   await expect(page.locator(".chat-filters > :last-child")).toBeInViewport({ ratio: 0.9 });
 });
+
+test("at a desk, every page behind the header menu stands in one frame", async ({ page, context, service }) => {
+  await service.signIn(context, "Анна");
+  await openApp(page, service);
+  const links = page.locator(".header-menu a:not([href^='/login'])");
+  const addresses = await links.evaluateAll((all) => all.map((link) => link.getAttribute("href") ?? ""));
+  expect(addresses.length).toBeGreaterThan(4);
+  const box = (selector: string) => page.locator(selector).boundingBox();
+  const rail = await box(".bottom");
+  const height = (await box(".top"))?.height;
+  for (const address of [...addresses, "/account", "/feedback", "/contacts.html", "/beauty-business.html"]) {
+    await page.goto(`${service.address}${address}`);
+    await expect(page.locator(".top > h1"), address).toHaveCount(1);
+    await expect(page.locator(".top > [data-icon=back]"), address).toBeVisible();
+    expect(await box(".bottom"), address).toEqual(rail);
+    expect(await box(".top"), address).toEqual({ x: rail?.width, y: 0, width: 1280 - (rail?.width ?? 0), height });
+  }
+});

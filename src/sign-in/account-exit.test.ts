@@ -145,7 +145,7 @@ beforeEach(async () => {
 
 afterEach(async () => {
   window.dispatchEvent(new PageTransitionEvent("pagehide"));
-  document.querySelector("main")?.remove();
+  document.querySelector(".shell, main")?.remove();
   document.querySelector("dialog")?.remove();
   await store.clearSnapshots();
   await Promise.all(["anna", "boris"].map(forgetTones));

@@ -12,7 +12,7 @@ const submit = () => find<HTMLButtonElement>('#start [type="submit"]');
 
 afterEach(() => {
   window.dispatchEvent(new PageTransitionEvent("pagehide"));
-  document.querySelector("main")?.remove();
+  document.querySelector(".shell, main")?.remove();
   document.querySelector("dialog")?.remove();
   localStorage.clear();
 });

@@ -10,7 +10,7 @@ const text = (id: string) => part(id).textContent;
 
 afterEach(() => {
   window.dispatchEvent(new PageTransitionEvent("pagehide"));
-  document.querySelector("main")?.remove();
+  document.querySelector(".shell, main")?.remove();
 });
 
 /** Opens the login page with a server that gives these replies. */
@@ -216,7 +216,7 @@ test("the wait for a new code outlives a reload, and holds for its contact only"
   part("request").click();
   await expect.poll(() => text("error")).toMatch(/^Повторный код можно запросить через \d+ секунд[уы]?$/);
   window.dispatchEvent(new PageTransitionEvent("pagehide"));
-  document.querySelector("main")?.remove();
+  document.querySelector(".shell, main")?.remove();
 
   await openPage({}, createAuthRetryStorage({ session: sessionStorage }));
   fillForm({ nickname: "anna", email: "Wait@b.example" });

@@ -12,7 +12,7 @@ const confirm = () => document.querySelector('#verifyReserve [type="submit"]') a
 let life = createLifetime();
 afterEach(() => {
   life.end();
-  document.querySelector("main")?.remove();
+  document.querySelector(".shell, main")?.remove();
 });
 
 async function openPage(account: () => Response, call = async (_: string): Promise<unknown> => ({ challenge: "c" })) {

@@ -2,9 +2,10 @@ export type Reply = object | ((body: Record<string, unknown>) => Response | Prom
 
 /** Replaces the body of the document by that of a page. */
 export function showPage(markup: string): void {
-  const main = new DOMParser().parseFromString(markup, "text/html").querySelector("main");
-  if (!main) throw new Error("no page");
-  document.body.append(main);
+  const page = new DOMParser().parseFromString(markup, "text/html");
+  const content = page.querySelector(".shell") ?? page.querySelector("main");
+  if (!content) throw new Error("no page");
+  document.body.append(content);
 }
 
 /** A server that gives these replies and records what was posted. */

@@ -8,8 +8,7 @@ import type { StatisticsRequest } from "./statistics-requests";
 export function openOwnerMessage(root: Element, request: StatisticsRequest): void {
   fill(
     root,
-    html`<h1>Обратная связь</h1>
-      <p>Сообщение сохраняется для владельца QUILBA. Не указывайте пароли, коды, данные карты и чужие личные данные.</p>
+    html`<p>Сообщение сохраняется для владельца QUILBA. Не указывайте пароли, коды, данные карты и чужие личные данные.</p>
       <form>
         <label>Тема<select name="kind"><option value="suggestion">Предложение</option><option value="bug">Ошибка</option><option value="complaint">Жалоба</option></select></label>
         <label>Сообщение<textarea name="text" autocomplete="off" required minlength="5" maxlength="${longestFeedback}" rows="6"></textarea></label>

@@ -59,10 +59,9 @@ async function start(): Promise<void> {
 
 start().catch(() => {
   const root = dashboard ?? feedback;
-  const title = dashboard ? "Статистика QUILBA" : "Обратная связь";
   if (!root) return;
   fill(
     root,
-    html`<h1>${title}</h1><p class="form-error error" role="alert">Не удалось загрузить данные. Проверьте вход и обновите страницу.</p>`,
+    html`<p class="form-error error" role="alert">Не удалось загрузить данные. Проверьте вход и обновите страницу.</p>`,
   );
 });

@@ -8,16 +8,14 @@ import { summaryTables, timeInMoscow } from "./statistics-tables";
 
 /** The owner's page: he chooses a day and sees its numbers. */
 export async function openDashboard(root: Element, request: StatisticsRequest, isAllowed: boolean): Promise<void> {
-  const title = html`<h1>Статистика QUILBA</h1>`;
   if (!isAllowed) {
-    fill(root, html`${title}<p class="form-error error" role="alert">Статистика доступна только владельцу QUILBA</p>`);
+    fill(root, html`<p class="form-error error" role="alert">Статистика доступна только владельцу QUILBA</p>`);
     return;
   }
   const today = moscowDay(Date.now());
   fill(
     root,
-    html`${title}
-      <form class="choose-day"><label>Дата по Москве <input type="date" autocomplete="off" required value="${today}" max="${today}"></label>
+    html`<form class="choose-day"><label>Дата по Москве <input type="date" autocomplete="off" required value="${today}" max="${today}"></label>
         <button class="primary" type="submit">Показать</button></form>
       <p class="hint" role="status"></p>
       <div class="results"></div>`,
