@@ -206,6 +206,7 @@ test("two clients and the administrator reach for one hour, and all sums of the 
   await galina.locator("#catalog").click();
   await offer(galina).getByRole("button", { name: "Свободное время" }).click();
   await expect(hour(galina, "10:00")).toHaveCount(0);
+  await expect(offer(galina).locator(".times").getByRole("heading")).toHaveCount(1);
   await hour(galina, "12:00").click();
   await agree(galina, "Записаться");
   await expect(status(galina)).toHaveText(/^Вы записаны/);

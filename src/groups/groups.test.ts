@@ -145,3 +145,13 @@ test("a topic is sent under one id until the server has answered for it", async 
   expect(form.querySelector("input")?.value).toBe("");
   expect(await send("Перцы")).not.toBe(second);
 });
+
+test("a member without a profile isn't a question mark", async () => {
+  state.chats = [{ id: "g", name: "Двор", owner: "boris" } as never];
+  answers["group-info?scope=group&target=g"] = () => ({
+    group: { owner: "boris", format: "Чат", description: "", rules: "" },
+    members: [{ id: "vera", name: "", role: "Участник" }],
+  });
+  await section.actions.groupInfo("g");
+  await expect.poll(() => dialog.querySelector(".avatar")?.textContent).toBe("У");
+});
