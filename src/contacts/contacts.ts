@@ -1,4 +1,5 @@
 import { openPublicContactProfile } from "../account/demo-public-profile";
+import { tellFieldRules } from "../forms/field-rules";
 import { openPageAccount } from "../frame/page-account";
 import { withDeadline } from "../kit/deadline";
 import { ask } from "../kit/dialogs";
@@ -36,6 +37,7 @@ const main = part("#main");
 const search = part<HTMLInputElement>("#search");
 const life = createLifetime();
 endWithPage(life);
+tellFieldRules();
 followConnectivity();
 
 function tell(text: string): void {

@@ -1,3 +1,4 @@
+import { tellFieldRules } from "../forms/field-rules";
 import { isAbort, messageOf } from "../kit/records";
 import { decryptArchive, encryptArchive, extraBytes, MAX_BYTES } from "./archive-crypto";
 import { saveBlob } from "./save-blob";
@@ -67,6 +68,7 @@ async function makeFile({ isNew, most, work, nameOf, prepared, advice }: (typeof
   field("confirm").value = "";
 }
 
+tellFieldRules();
 form.onsubmit = async (event) => {
   event.preventDefault();
   const pressed = event.submitter instanceof HTMLButtonElement ? event.submitter.value : "";

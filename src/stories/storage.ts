@@ -1,3 +1,4 @@
+import { tellFieldRules } from "../forms/field-rules";
 import { mountNearCards } from "../forms/near-cards";
 import { createServerList } from "../forms/server-list";
 import { showStatus } from "../forms/status-line";
@@ -35,6 +36,7 @@ let waitingStory = author === null ? query.get("save") : null;
 
 const life = createLifetime();
 endWithPage(life);
+tellFieldRules();
 
 const showError = (text: string) => showStatus(part("#error"), text, text !== "");
 
