@@ -180,6 +180,15 @@ function hintModules(page, chunks) {
   writeFileSync(page, text.replace("</head>", `${hints.join("")}</head>`));
 }
 
+/** The files that every start of the app needs: its page with what that names, and the sign-in page. */
+function startPaths(out, names) {
+  const pages = ["index.html", "login.html"];
+  const text = readFileSync(join(out, "index.html"), "utf8");
+  const named = new Set([...text.matchAll(/(?:src|href)="\/([^"?]+)/g)].map(([, name]) => name));
+  const isNeeded = (name) => pages.includes(name) || (named.has(name) && extname(name) !== ".html");
+  return names.filter(isNeeded).map((name) => `/${name}`);
+}
+
 const sha256 = (bytes) => createHash("sha256").update(bytes).digest("hex");
 
 async function buildWorker(name, file, out, define) {
@@ -234,13 +243,16 @@ export async function buildSite(out = join(root, "dist/site"), from = root) {
   const essential = files.filter((name) => !heavy.has(name));
   const shell = digestsOf(essential);
   const contents = essential.map((name) => readFileSync(join(out, name)));
-  writeFileSync(join(out, "shell.pack"), Buffer.concat(contents));
+  const pack = Buffer.concat(contents);
+  writeFileSync(join(out, "shell.pack"), pack);
   writeFileSync(join(out, "demo-build.json"), JSON.stringify(describeReview(shell)));
   heavy.add("demo-build.json");
   const define = {
     ...operatorConstants,
     __SHELL_HASHES__: shell,
     __SHELL_SIZES__: JSON.stringify(contents.map(({ length }) => length)),
+    __PACK_DIGEST__: JSON.stringify(sha256(pack)),
+    __START_PATHS__: JSON.stringify(startPaths(out, essential)),
     __HEAVY_HASHES__: digestsOf([...heavy]),
     __SHELL_DIGEST__: JSON.stringify(sha256(shell).slice(0, 16)),
   };

@@ -1,4 +1,5 @@
 import { reportFault } from "../kit/faults";
+import { openShell } from "./packed-shell";
 import { isPublicPath } from "./release-shell-precache";
 import { hasUsableType } from "./shell-copy";
 
@@ -48,9 +49,9 @@ export async function cleanOldShellCaches({
   const names = await storage.keys();
   if (!revision || files.size === 0 || !names.includes(current)) return result;
 
-  const cache = await storage.open(current);
+  const shell = openShell(await storage.open(current));
   for (const path of files) {
-    const entry = await cache.match(path);
+    const entry = await shell.match(path);
     if (!entry?.ok || !hasUsableType(path, entry)) return result;
   }
   result.complete = true;

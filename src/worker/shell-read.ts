@@ -2,13 +2,14 @@ import { withDeadline } from "../kit/deadline";
 import { reportFault } from "../kit/faults";
 import { bytesDigest } from "../kit/text-digest";
 import { networkRead } from "./network-read";
+import type { Shell } from "./packed-shell";
 import { copyReply } from "./shell-copy";
 
 export interface ShellReadOptions {
   request: Request;
   url: URL;
-  cache?: Cache;
-  openCache?: () => Promise<Cache>;
+  cache?: Shell;
+  openCache?: () => Promise<Shell>;
   /** The name of the saved copy. */
   key: string;
   fetcher?: (request: Request) => Promise<Response>;

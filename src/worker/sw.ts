@@ -13,7 +13,7 @@ import { offlineAssets, shellHashes } from "./offline-assets";
 import { offlineCacheKey, offlineError, offlineJsonPath, offlineMediaPath, offlineShellPath } from "./offline-policy";
 import { createOfflineHandlers, type NetworkNotice } from "./offline-sw-handlers";
 import { createOlderWindows } from "./older-windows";
-import { openPackedShell } from "./packed-shell";
+import { keepPackedShell, openShell, type Shell } from "./packed-shell";
 import { SHELL, version, versionCode } from "./release";
 import { precacheReleaseShell } from "./release-shell-precache";
 import { handleShellActivation } from "./shell-activation";
@@ -29,16 +29,20 @@ import type { WorkerScope } from "./worker-scope";
 
 declare const self: WorkerScope;
 /**
- * Put in by the build: the sizes of the shell's files, the others with their SHA-256, and one short digest of the
- * shell.
+ * Put in by the build: the sizes of the shell's files and the SHA-256 of their pack, the files that every start needs,
+ * the files outside the shell with their SHA-256, and one short digest of the shell.
  */
 declare const __SHELL_SIZES__: number[];
+declare const __PACK_DIGEST__: string;
+declare const __START_PATHS__: string[];
 declare const __HEAVY_HASHES__: Record<string, string>;
 declare const __SHELL_DIGEST__: string;
 
 /** Two builds of one release never share a cache: a page that is open goes on with the files of its own. */
 const cacheName = `${SHELL}-${__SHELL_DIGEST__}`;
 const { origin } = self.location;
+const openOlderShells = async (except?: string) =>
+  (await openShellCaches(caches, except)).map((cache) => openShell(cache));
 const heavy = createHeavyFiles({ hashes: __HEAVY_HASHES__, origin });
 /** The Android shell answers from its own package, which may be newer than this release. */
 const isNativeShell = /QUILBANative\/|; wv\)/.test(self.navigator.userAgent);
@@ -59,7 +63,7 @@ const background = createBackgroundMessageSync({ controller });
 const entrusted = createEntrustedTexts({ controller });
 const olderWindows = createOlderWindows({
   clients: self.clients,
-  openOlder: () => openShellCaches(caches, cacheName),
+  openOlder: () => openOlderShells(cacheName),
   isTakingOver: () => self.registration.active?.state === "activating",
 });
 
@@ -78,14 +82,21 @@ async function keepAccountPage(cache: Cache, page: string, addresses: string[]):
   for (const address of addresses) await cache.put(address, answer.clone());
 }
 
-async function install(): Promise<void> {
-  const kept: Pick<Cache, "match">[] = await openShellCaches(caches);
-  if (kept.length === 0) {
-    const pack = await openPackedShell({ paths: offlineAssets, sizes: __SHELL_SIZES__, origin }).catch(orElse(null));
-    if (pack) kept.push(pack);
-  }
+/** Fills the cache of this release. A first installation has the pack, a later one most files from the older release. */
+async function keepShell(): Promise<Cache> {
+  // a failed try has left a cache, too
+  const older = await openOlderShells();
   const cache = await caches.open(cacheName);
-  await precacheReleaseShell({ paths: offlineAssets, hashes: shellHashes, cache, kept, origin });
+  const files = { hashes: shellHashes, cache, origin };
+  const pack = { cache, paths: offlineAssets, sizes: __SHELL_SIZES__, digest: __PACK_DIGEST__, origin };
+  const isPacked = older.length === 0 && (await keepPackedShell(pack).then(() => true, orElse(false)));
+  if (isPacked) await precacheReleaseShell({ ...files, paths: __START_PATHS__, kept: [openShell(cache)] });
+  else await precacheReleaseShell({ ...files, paths: offlineAssets, kept: older });
+  return cache;
+}
+
+async function install(): Promise<void> {
+  const cache = await keepShell();
   for (const [page, addresses] of Object.entries(aliases)) {
     const entry = await cache.match(page);
     if (!entry?.ok) throw new Error("App entry pages missing");
@@ -118,13 +129,25 @@ self.addEventListener("activate", (event) => event.waitUntil(activate()));
 
 /* ---------- Requests ---------- */
 
+let ownShell: Promise<Shell> | undefined;
+function openOwnShell(): Promise<Shell> {
+  ownShell ??= caches.open(cacheName).then(
+    (cache) => openShell(cache, true),
+    (error) => {
+      ownShell = undefined;
+      throw error;
+    },
+  );
+  return ownShell;
+}
+
 async function answerShell(request: Request, url: URL): Promise<Response> {
   let isPackageOlder = false;
   const reply = await readShell({
     request,
     url,
     key: offlineCacheKey(url),
-    openCache: () => caches.open(cacheName),
+    openCache: openOwnShell,
     digest: shellHashes[aliases["/index.html"].includes(url.pathname) ? "/index.html" : url.pathname],
     preferNative: isNativeShell
       ? (headers) => {
