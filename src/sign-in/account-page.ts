@@ -178,12 +178,12 @@ export async function startAccountPage({
     await explainEndedSession();
     return;
   }
-  void showAccounts();
-  void showContacts?.();
+  const others = Promise.all([showAccounts(), showContacts?.()]);
 
   try {
     await mountPinSettings({ before: part("logout"), call, error: part("error") });
   } catch (error) {
     report(messageOf(error));
   }
+  await others;
 }

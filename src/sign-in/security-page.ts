@@ -49,7 +49,7 @@ export async function mountSecurityPage(
   const status = part("reserveStatus");
   const pauseKey = "reserve";
   const pauseText = "Повторите через ";
-  const showContacts = mountOwnContacts(part("reserveAbout"), call);
+  const showContacts = mountOwnContacts(part("otherPages"), call);
   let isReady = false;
   let isBusy = false;
 
