@@ -1,6 +1,7 @@
 import { appendFileSync } from "node:fs";
 import { join } from "node:path";
-import type { BrowserContext, Page } from "@playwright/test";
+import type { BrowserContext, Page, Response } from "@playwright/test";
+import { addConversations, addMessage } from "../bench/_conversations";
 import { buildNext, nextRelease, raised } from "./next-build";
 import { test } from "./releases";
 import { expect, openApp, type TestService } from "./service";
@@ -92,6 +93,42 @@ for (const [what, lose] of Object.entries(losses)) {
     }
   });
 }
+
+test("what came a message at a time is all there after a killed browser, without the server", async ({
+  killable,
+  service,
+}) => {
+  let context = await killable.start();
+  const anna = await service.signIn(context, "Анна");
+  const [first = "", second = ""] = service.change((all) => addConversations(all, anna, 12, 8));
+  const page = await openInstalled(context, service);
+  await page.locator(`[data-chat="${first}"]`).click();
+  const show = async (screen: Page) => ({
+    rows: (await screen.locator("#inboxList [data-chat]").allInnerTexts()).map((row) => row.replace(/\s+/g, " ")),
+    texts: await screen.locator(".message-text").allInnerTexts(),
+  });
+  for (const text of ["Раз", "Два", "Три"])
+    for (const chat of [second, first]) {
+      service.change((all) => {
+        const other = "select account as id from members where chat = ? and account <> ?";
+        addMessage(all, chat, all.one<{ id: string }>(other, chat, anna)?.id ?? "", Date.now(), text);
+      });
+      await expect(page.locator(`#inboxList [data-chat="${chat}"]`)).toContainText(text);
+      if (chat === first) await expect(page.locator(".message-text").last()).toHaveText(text);
+    }
+  // the next poll says that the last message was read
+  const isRead = (reply: Response) => reply.url().endsWith("/api/inbox") && reply.status() === 304;
+  await page.waitForResponse(isRead);
+  const shown = await show(page);
+  await killable.kill();
+  await service.kill();
+
+  context = await killable.start();
+  const restarted = await context.newPage();
+  await openApp(restarted, service);
+  // the app begins with the conversation that was open
+  await expect.poll(() => show(restarted)).toEqual(shown);
+});
 
 test("nobody sees what another account has left on the device", async ({ context, service }) => {
   const anna = await service.signIn(context, "Анна");
