@@ -30,7 +30,7 @@ test("pages run nothing but their own scripts, and the map's where there is one"
   expect(scripts).toBe("script-src 'self' 'wasm-unsafe-eval'");
   expect(rules).toEqual(["object-src 'none'", "base-uri 'none'", "form-action 'self'", "frame-ancestors 'self'"]);
   const withMap = pagePolicy({ maps: { key: "k", address: "https://maps.example/api" } });
-  expect(withMap).toContain(`${scripts} 'unsafe-eval' https://maps.example `);
+  expect(withMap).toContain(`${scripts} https://maps.example `);
 });
 
 test("a changed policy changes the worker, which gives it to the saved pages", async () => {

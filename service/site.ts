@@ -36,8 +36,8 @@ export function pagePolicy({ maps }: Pick<Settings, "maps">): string {
   const scripts = ["'self'", "'wasm-unsafe-eval'"];
   const rules = ["object-src 'none'", "base-uri 'none'", "form-action 'self'", "frame-ancestors 'self'"];
   if (maps) {
-    // the map's script loads its modules from another host, may evaluate them, and draws in workers made from blobs
-    scripts.push("'unsafe-eval'", new URL(maps.address).origin, "https://yastatic.net");
+    // the map's script loads its modules from another host and draws in workers made from blobs
+    scripts.push(new URL(maps.address).origin, "https://yastatic.net");
     rules.push("worker-src 'self' blob:");
   }
   return [`script-src ${scripts.join(" ")}`, ...rules].join("; ");
