@@ -21,8 +21,8 @@ export const isKnown = ({ req }: Context, tag: string): boolean => req.header("i
 
 export const mayPack = ({ req }: Context): boolean => /\bbr\b/.test(req.header("accept-encoding") ?? "");
 
-export const packed = (bytes: Buffer, quality: number): Promise<Buffer> =>
-  pack(bytes, { params: { [constants.BROTLI_PARAM_QUALITY]: quality } });
+export const packed = async (bytes: Buffer, quality: number): Promise<Uint8Array<ArrayBuffer>> =>
+  new Uint8Array(await pack(bytes, { params: { [constants.BROTLI_PARAM_QUALITY]: quality } }));
 
 const leastBytes = 1024;
 
@@ -61,7 +61,7 @@ export function lightReplies(): MiddlewareHandler {
     const isPacked = reply.bytes.length > leastBytes && mayPack(context);
     if (isPacked) context.header("content-encoding", "br");
     // quality 4 is much faster than the best one, and the result is hardly larger
-    const body = new Uint8Array(isPacked ? await packed(reply.bytes, 4) : reply.bytes);
+    const body = isPacked ? await packed(reply.bytes, 4) : new Uint8Array(reply.bytes);
     context.res = new Response(body, { status: reply.status, headers: { "content-type": type } });
   };
 }

@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import { pagePolicy } from "./site";
@@ -39,6 +39,16 @@ test("a changed policy changes the worker, which gives it to the saved pages", a
   expect(await (await world.browser().fetch("/sw.js")).text()).toBe(
     `self.pagePolicy=${JSON.stringify(pagePolicy({}))};\ngo();`,
   );
+});
+
+test("a file that was replaced is served as it is now", async () => {
+  const { files } = world.service.settings;
+  const read = async () => (await world.browser().fetch("/live.js")).text();
+  expect(await Promise.all([read(), read()])).toEqual(Array(2).fill("live.js".repeat(200)));
+  writeFileSync(join(files, "live.js"), "newer();");
+  expect(await read()).toBe("newer();");
+  rmSync(join(files, "live.js"));
+  expect(await read()).toBe("Такой страницы нет.");
 });
 
 test.each(["/missing.js", "/..%2f..%2fetc%2fpasswd", "/secret.sqlite", "/%", "/%00.html", "/api%2fme"])(

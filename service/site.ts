@@ -1,4 +1,4 @@
-import { readFile } from "node:fs/promises";
+import { readFile, stat } from "node:fs/promises";
 import { join, normalize } from "node:path";
 import type { Context, Hono } from "hono";
 import { releasePrefix, typeOf } from "../src/worker/file-types";
@@ -9,22 +9,39 @@ import { type Env, readSession } from "./session";
 import type { Settings } from "./settings";
 
 interface SiteFile {
-  bytes: Buffer;
+  bytes: Buffer<ArrayBuffer>;
   etag: string;
-  type: string;
-  packed?: Buffer;
+  /** The compressed bytes, once somebody has asked for them. */
+  packed?: Promise<Uint8Array<ArrayBuffer>>;
 }
 
-async function readSiteFile(folder: string, path: string, head: string): Promise<SiteFile | null> {
-  const type = typeOf(path);
-  const relative = normalize(path);
-  if (!type || relative !== path || relative.includes("..") || relative.includes("\0")) return null;
-  try {
-    const bytes = Buffer.concat([Buffer.from(head), await readFile(join(folder, relative))]);
-    return { bytes, etag: tagOf(bytes), type };
-  } catch {
-    return null;
-  }
+async function loadFile(path: string, head: string): Promise<SiteFile> {
+  const bytes = Buffer.concat([Buffer.from(head), await readFile(path)]);
+  return { bytes, etag: tagOf(bytes) };
+}
+
+/**
+ * Reads the files of the site. Each is in memory only once until it changes, because some are large, and nobody knows
+ * how many people load one at the same time, or how slowly.
+ */
+function createSiteReader() {
+  const known = new Map<string, { stamp: string; file: Promise<SiteFile> }>();
+  return async (folder: string, relative: string, head: string): Promise<SiteFile | null> => {
+    if (normalize(relative) !== relative || relative.includes("..") || relative.includes("\0")) return null;
+    const path = join(folder, relative);
+    try {
+      const { size, mtimeMs, ino } = await stat(path);
+      const stamp = [size, mtimeMs, ino].join();
+      const last = known.get(path);
+      if (last?.stamp === stamp) return await last.file;
+      const file = loadFile(path, head);
+      known.set(path, { stamp, file });
+      return await file;
+    } catch {
+      known.delete(path);
+      return null;
+    }
+  };
 }
 
 /**
@@ -62,17 +79,18 @@ const newcomerQueries = new Set(["", "?from=website", "?new=1&from=website", "?f
 
 export function siteRoutes(app: Hono<Env>, service: Service): void {
   const { settings } = service;
-  const packedFiles = new Map<string, Buffer>();
+  const readSiteFile = createSiteReader();
   const policy = pagePolicy(settings);
   // the worker gives the policy to the pages that it has saved. A changed policy changes the script, so that browsers
   // install it anew
   const workerHead = `self.pagePolicy=${JSON.stringify(policy)};\n`;
 
   async function answer(context: Context, path: string, folder = settings.files): Promise<Response> {
-    const file = await readSiteFile(folder, path, path === "/sw.js" ? workerHead : "");
+    const type = typeOf(path);
+    const file = type && (await readSiteFile(folder, path, path === "/sw.js" ? workerHead : ""));
     if (!file) return context.text("Такой страницы нет.", 404);
     const headers: Record<string, string> = {
-      "content-type": file.type,
+      "content-type": type,
       "cache-control": "no-cache",
       etag: file.etag,
       vary: "accept-encoding",
@@ -80,13 +98,12 @@ export function siteRoutes(app: Hono<Env>, service: Service): void {
       ...(!/\.(js|css)$/.test(path) && { "content-security-policy": policy }),
     };
     if (isKnown(context, file.etag)) return context.body(null, 304, headers);
-    const packable = /^(text|application)\/|svg/.test(file.type) && file.bytes.length > 500;
+    const packable = /^(text|application)\/|svg/.test(type) && file.bytes.length > 500;
     if (packable && mayPack(context)) {
-      const bytes = packedFiles.get(file.etag) ?? (await packed(file.bytes, 5));
-      packedFiles.set(file.etag, bytes);
-      return context.body(new Uint8Array(bytes), 200, { ...headers, "content-encoding": "br" });
+      file.packed ??= packed(file.bytes, 5);
+      return context.body(await file.packed, 200, { ...headers, "content-encoding": "br" });
     }
-    return context.body(new Uint8Array(file.bytes), 200, headers);
+    return context.body(file.bytes, 200, headers);
   }
 
   // without scripts, the forms of the login page are sent here; their content is neither read nor stored
