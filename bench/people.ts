@@ -147,39 +147,66 @@ async function measurePins(site: TestService): Promise<void> {
   await Promise.all(sending);
 }
 
-/** Opens a request whose body never ends. */
-function sendEndless(port: number, path: string, bytes: number): Socket {
+function openConnection(port: number): Socket {
   const socket = connect(port, "127.0.0.1");
   // the service may close it at any time
   socket.on("error", () => {});
+  return socket;
+}
+
+/** Opens a request whose body never ends. */
+function sendEndless(port: number, path: string, bytes: number): Socket {
+  const socket = openConnection(port);
   socket.write(`POST ${path} HTTP/1.1\r\nhost: app.localhost\r\ncontent-length: ${bytes + 1}\r\n\r\n`);
   socket.write(Buffer.alloc(bytes, " "));
   return socket;
 }
 
-async function measureStrangers(site: TestService): Promise<void> {
-  const readMemory = () => Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${site.pid}/status`, "utf8"))?.[1]) / 1024;
-  const before = readMemory();
-  const sockets = [
-    ...Array.from({ length: 40 }, () => sendEndless(site.port, "/api/upload", 16 * 1024 ** 2 - 2)),
-    ...Array.from({ length: 40 }, () => sendEndless(site.port, "/auth/verify", 16 * 1024 ** 2 - 2)),
-    ...Array.from({ length: 200 }, () => sendEndless(site.port, "/auth/verify", 64 * 1024 - 2)),
-  ];
-  let most = 0;
-  for (let count = 0; count < 30; count += 1) {
-    await pause(100);
-    most = Math.max(most, readMemory() - before);
+/** Asks for a file, and never reads the answer. */
+function leaveUnread(port: number, path: string): Socket {
+  const socket = openConnection(port);
+  socket.write(`GET ${path} HTTP/1.1\r\nhost: app.localhost\r\n\r\n`);
+  return socket;
+}
+
+const several = (count: number, open: () => Socket): Socket[] => Array.from({ length: count }, open);
+
+async function measureStrangers(what: string, open: (port: number) => Socket[]): Promise<void> {
+  const site = await TestService.open();
+  try {
+    // a new service also takes memory for its first requests of any kind
+    for (let count = 0; count < 500; count += 1)
+      await (await fetch(`http://127.0.0.1:${site.port}/auth/verify`, { method: "POST", body: "{}" })).text();
+    const readMemory = () =>
+      Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${site.pid}/status`, "utf8"))?.[1]) / 1024;
+    const before = readMemory();
+    const sockets = open(site.port);
+    let most = 0;
+    for (let count = 0; count < 30; count += 1) {
+      await pause(100);
+      most = Math.max(most, readMemory() - before);
+    }
+    for (const socket of sockets) socket.destroy();
+    report(`what ${what} of strangers take`, most, 50, "MB");
+  } finally {
+    await site.close();
   }
-  for (const socket of sockets) socket.destroy();
-  report("what 280 endless requests of strangers take", most, 50, "MB");
 }
 
 await measureReads();
 const site = await TestService.open();
 try {
   await measurePins(site);
-  if (process.platform === "linux") await measureStrangers(site);
 } finally {
   await site.close();
+}
+if (process.platform === "linux") {
+  await measureStrangers("280 endless requests", (port) => [
+    ...several(40, () => sendEndless(port, "/api/upload", 16 * 1024 ** 2 - 2)),
+    ...several(40, () => sendEndless(port, "/auth/verify", 16 * 1024 ** 2 - 2)),
+    ...several(200, () => sendEndless(port, "/auth/verify", 64 * 1024 - 2)),
+  ]);
+  await measureStrangers("5,000 idle connections", (port) => several(5000, () => openConnection(port)));
+  await measureStrangers("1,000 unread answers", (port) => several(1000, () => leaveUnread(port, "/shell.pack")));
 }
 console.table(results);

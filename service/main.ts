@@ -1,4 +1,5 @@
-import { serve } from "@hono/node-server";
+import type { AddressInfo } from "node:net";
+import { listen } from "./connections";
 import { faultOf, isDiskFull, reserveFolder } from "./database";
 import { placeSamples } from "./market/hotline";
 import { sendNews } from "./push/push";
@@ -8,7 +9,6 @@ import { addSamples, welcome } from "./samples/samples";
 import { createServer, reportFailure, runHourly, runJobs } from "./server";
 import { openService } from "./service";
 import { readSettings, refuseStart } from "./settings";
-import { inTurns } from "./turns";
 
 // Starts the service; `npm start` runs this file.
 
@@ -44,10 +44,8 @@ setInterval(async () => {
   await sendNews(service).catch(reportFailure);
   sendings -= 1;
 }, 1000);
-// browsers close an idle connection after five minutes at most. When the service closes it first, a request that is on
-// its way gets lost
-const serverOptions = { keepAliveTimeout: 360_000 };
-const server = serve({ fetch: inTurns(fetch), port, hostname: "127.0.0.1", serverOptions }, (own) => {
+const server = listen({ fetch, port }, () => {
+  const own = server.address() as AddressInfo;
   console.log(`QUILBA is ready: ${site || `http://app.localhost:${own.port}`}`);
 });
 server.on("error", (error: NodeJS.ErrnoException) => {

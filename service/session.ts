@@ -1,6 +1,7 @@
 import { createHash, createHmac, randomBytes, randomUUID } from "node:crypto";
 import type { Context, MiddlewareHandler } from "hono";
 import { getCookie, setCookie } from "hono/cookie";
+import { keepConnection } from "./connections";
 import { whenDiskHasRoom } from "./database";
 import { accountChanged, Refusal } from "./refusal";
 import type { Service } from "./service";
@@ -166,6 +167,7 @@ export function readSession(service: Service, context: Context): Session | null 
     browser,
     service.now(),
   );
+  if (session) keepConnection(context);
   return session ?? null;
 }
 

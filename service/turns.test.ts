@@ -9,7 +9,7 @@ test("requests that come together are answered in their order, with room for new
     if (!isOver) setImmediate(countRounds);
   };
   setImmediate(countRounds);
-  const answer = inTurns((request) => Response.json([new URL(request.url).pathname, round]));
+  const answer = inTurns((request: Request) => Response.json([new URL(request.url).pathname, round]));
   const ask = async (path: string) => (await answer(new Request(`http://app${path}`))).json();
   const answers = (await Promise.all(["/a", "/b", "/c", "/d"].map(ask))) as [string, number][];
   isOver = true;

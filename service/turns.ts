@@ -1,18 +1,22 @@
-type Answer<Details extends unknown[]> = (request: Request, ...details: Details) => Response | Promise<Response>;
-
 /**
  * Lets each round of the event loop begin only one answer. Node accepts one new connection in a round, and under load a
  * round would answer hundreds of requests: whoever connects then would wait for minutes while the others are served.
+ * Requests for which `isOver` holds when their turn comes get no answer.
  */
-export function inTurns<Details extends unknown[]>(answer: Answer<Details>): Answer<Details> {
-  const waiting: (() => void)[] = [];
+export function inTurns<Request extends unknown[], Answer>(
+  answer: (...request: Request) => Answer | Promise<Answer>,
+  isOver: (...request: Request) => boolean = () => false,
+): (...request: Request) => Promise<Answer> {
+  const waiting: { request: Request; begin: () => void }[] = [];
   function beginNext(): void {
-    waiting.shift()?.();
+    let next = waiting.shift();
+    while (next && isOver(...next.request)) next = waiting.shift();
+    next?.begin();
     if (waiting.length > 0) setImmediate(beginNext);
   }
   return async (...request) => {
     await new Promise<void>((begin) => {
-      if (waiting.push(begin) === 1) setImmediate(beginNext);
+      if (waiting.push({ request, begin }) === 1) setImmediate(beginNext);
     });
     return answer(...request);
   };

@@ -1,0 +1,70 @@
+import { createServer, type Server } from "node:http";
+import type { Socket } from "node:net";
+import { getRequestListener, type HttpBindings } from "@hono/node-server";
+import type { Context } from "hono";
+import { inTurns } from "./turns";
+
+/** Connections on which somebody has shown a session. */
+const members = new WeakSet<Socket>();
+
+/** Keeps the connection of this request open, because it belongs to a member, or to a proxy that members use. */
+export function keepConnection({ env }: Context): void {
+  const { incoming }: Partial<HttpBindings> = env ?? {};
+  if (incoming) members.add(incoming.socket);
+}
+
+/** Browsers and proxies wait for the answer before they use a connection again. */
+const mostUnanswered = 10;
+
+export interface Listening {
+  fetch: Parameters<typeof getRequestListener>[0];
+  port: number;
+  /** How many connections without a session can wait for their next request. Each takes up to 20 KB. */
+  mostIdle?: number;
+}
+
+/**
+ * Answers requests on this machine. Strangers can't fill the memory with connections: when there are too many, the one
+ * that has been idle for longest is closed, and its browser opens a new one when it needs it.
+ */
+export function listen({ fetch, port, mostIdle = 1000 }: Listening, onReady: () => void): Server {
+  /** In the order in which they became idle. */
+  const idle = new Set<Socket>();
+  const unanswered = new WeakMap<Socket, number>();
+  const hostname = "127.0.0.1";
+  const answer = inTurns(
+    getRequestListener(fetch, { hostname }),
+    ({ socket }) => unanswered.get(socket) === Number.POSITIVE_INFINITY,
+  );
+
+  function rest(socket: Socket): void {
+    if (socket.destroyed || members.has(socket)) return;
+    idle.add(socket);
+    const [oldest] = idle;
+    if (idle.size > mostIdle) oldest?.destroy();
+  }
+
+  // browsers close an idle connection after five minutes at most. When the service closes it first, a request that is
+  // on its way gets lost
+  const server = createServer({ keepAliveTimeout: 360_000 }, async (incoming, outgoing) => {
+    const { socket } = incoming;
+    const before = unanswered.get(socket) ?? 0;
+    if (before >= mostUnanswered) {
+      // what it has already sent isn't answered either
+      unanswered.set(socket, Number.POSITIVE_INFINITY);
+      socket.destroy();
+      return;
+    }
+    unanswered.set(socket, before + 1);
+    idle.delete(socket);
+    await answer(incoming, outgoing);
+    const left = (unanswered.get(socket) ?? 1) - 1;
+    unanswered.set(socket, left);
+    if (left === 0) rest(socket);
+  });
+  server.on("connection", (socket) => {
+    socket.once("close", () => idle.delete(socket));
+    rest(socket);
+  });
+  return server.listen(port, hostname, onReady);
+}
