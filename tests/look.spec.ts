@@ -106,6 +106,9 @@ test.describe("on a narrow phone", () => {
       await community.getByRole("button", { name: "Открыть" }).click();
       await expect(page.locator(".forum h1")).toHaveText(longTitle);
       expect(await cutOff(page), "forum").toEqual([]);
+      await page.goto(`${service.address}/account`);
+      await expect(page.locator(".active-session")).toBeVisible();
+      expect(await cutOff(page), "account").toEqual([]);
       await page.goto(`${service.address}/app#chats`);
       await page.getByRole("button", { name: longWord }).first().click();
       await page.locator("#attachFile").click();
