@@ -8,6 +8,10 @@ const members = ["anna", "boris", "vera", "gleb"].map((id) => ({ id, name: id })
 let section: HTMLDetailsElement;
 let sent: [path: string, body: Record<string, unknown>][];
 let access: { restricted: boolean };
+let isOpen: boolean;
+let notices: string[];
+/** Settles when the line lets the next requests through. */
+let line: Promise<unknown>;
 let grants: { member: string; expiresAt: number | null; canPublish: boolean }[];
 
 const part = <Kind extends Element = HTMLInputElement>(selector: string) => section.querySelector(selector) as Kind;
@@ -30,20 +34,27 @@ async function press(button: string): Promise<void> {
 
 beforeEach(async () => {
   sent = [];
+  isOpen = true;
+  notices = [];
+  line = Promise.resolve();
   access = { restricted: false };
   grants = [
     { member: "vera", expiresAt: now + 5 * dayMs, canPublish: true },
     { member: "gleb", expiresAt: null, canPublish: false },
   ];
   const api = async (path: string, body?: Record<string, unknown>) => {
+    // a closed panel begins no request
+    if (!isOpen) throw new Error("Аккаунт или переписка изменились");
     if (!body) return { access, members, grants };
     const { group, topic, ...more } = body;
     sent.push([path.replace("/topics/topic-access/", ""), more]);
+    await line;
     if (path.endsWith("/configure")) access = { restricted: more.restricted === true };
     return {};
   };
-  const page = { group: { id: "g1" }, owner: "anna", api, isCurrent: () => true };
-  section = mountTopicAccessControls(page as never, { id: "t1" }, () => now);
+  const notice = (text: string) => notices.push(text);
+  const page = { group: { id: "g1" }, owner: "anna", api, notice, isCurrent: () => isOpen };
+  section = mountTopicAccessControls(page as never, { id: "t1", title: "Уроки" }, () => now);
   document.body.replaceChildren(section);
   section.open = true;
   await vi.waitFor(() => expect(part("[data-grant]")?.matches(":enabled")).toBe(true));
@@ -83,3 +94,22 @@ test("whoever ticks the box and then permits a member has closed the topic to th
   // the term that nobody has sent yet is still chosen
   expect(shown()).toEqual(["Неделя", false]);
 });
+
+for (const [outcome, failure, told] of [
+  ["has closed the topic all the same", null, []],
+  ["hears that it may be open", "Нет сети", ["Нет подтверждения, что доступ к теме «Уроки» сохранён. Нет сети"]],
+] as const) {
+  test(`whoever leaves the panel on a slow line ${outcome}`, async () => {
+    let answer = (): void => undefined;
+    line = new Promise<void>((resolve, reject) => {
+      answer = () => (failure ? reject(new Error(failure)) : resolve());
+    });
+    part("[name=restricted]").click();
+    choose("member", "boris");
+    part<HTMLButtonElement>("[data-grant]").click();
+    await vi.waitFor(() => expect(sent.map(([path]) => path)).toEqual(["grant", "configure"]));
+    isOpen = false;
+    answer();
+    await vi.waitFor(() => expect([access.restricted, notices]).toEqual([!failure, told]));
+  });
+}

@@ -1,3 +1,4 @@
+import { tellWhenLeft } from "../forms/left-form";
 import { dateWithYear } from "../kit/formats";
 import { elementOf, fill, html } from "../kit/html";
 import { isRecord, messageOf, textOf } from "../kit/records";
@@ -82,8 +83,8 @@ function content({ restricted, members, grants }: Settings, chosen: string | und
 
 /** A folded section. The members are loaded when it is opened, because a group may have thousands. */
 export function mountTopicAccessControls(
-  { group, owner, api, isCurrent }: Pick<TopicsPage, "group" | "owner" | "api" | "isCurrent">,
-  topic: Pick<GroupTopic, "id">,
+  { group, owner, api, isCurrent, notice }: Pick<TopicsPage, "group" | "owner" | "api" | "isCurrent" | "notice">,
+  topic: Pick<GroupTopic, "id" | "title">,
   now: () => number = serverNow,
 ): HTMLDetailsElement {
   const address = { group: group.id, topic: topic.id };
@@ -123,6 +124,9 @@ export function mountTopicAccessControls(
 
   const isTicked = () => part<HTMLInputElement>("[name=restricted]").checked;
 
+  /** Whoever closes the panel meanwhile believes that the topic is closed to the others. */
+  const left = { isCurrent, notice, text: `Нет подтверждения, что доступ к теме «${topic.title}» сохранён.` };
+
   async function saveRestriction(): Promise<void> {
     const restricted = isTicked();
     await send("configure", { restricted });
@@ -132,9 +136,10 @@ export function mountTopicAccessControls(
   /** Sends a change of one member. An owner who has ticked the box before means that, too. */
   async function changeMember(path: "grant" | "revoke", body: Pick<Grant, "member"> & Partial<Grant>): Promise<void> {
     const chosen = member();
-    // the permission comes first: otherwise the member would lose the topic for a moment
-    await send(path, body);
-    if (settings?.restricted !== isTicked()) await saveRestriction();
+    // both leave at once, because a closed panel sends nothing more. The permission goes first: otherwise the member
+    // would lose the topic for a moment
+    const changes = () => Promise.all([send(path, body), settings?.restricted !== isTicked() && saveRestriction()]);
+    await tellWhenLeft(changes, left);
     await load(chosen);
   }
 
@@ -170,7 +175,7 @@ export function mountTopicAccessControls(
     const button = target instanceof Element ? target.closest("button") : null;
     if (!button) return;
     const { configure, grant: isGrant, revoke: from } = button.dataset;
-    if (configure !== undefined) void run("Сохраняем…", saveRestriction, "Сохранено");
+    if (configure !== undefined) void run("Сохраняем…", () => tellWhenLeft(saveRestriction, left), "Сохранено");
     if (isGrant !== undefined) void grant();
     if (from !== undefined) void run("Сохраняем…", () => changeMember("revoke", { member: from }), "Сохранено");
   };

@@ -1,8 +1,10 @@
+import { tellWhenLeft } from "../forms/left-form";
 import { elementOf, html } from "../kit/html";
 import type { GroupTopic, TopicsPage } from "./topic-records";
 
 /** The owner's settings of a topic: who can write in it, and which topic takes the questions about its materials. */
-export function topicSettings({ group, api, send }: TopicsPage, topic: GroupTopic, topics: GroupTopic[]): HTMLElement {
+export function topicSettings(page: TopicsPage, topic: GroupTopic, topics: GroupTopic[]): HTMLElement {
+  const { group, api, send } = page;
   const discussions = topics.filter(({ id, kind }) => kind === "discussion" && id !== topic.id);
   const isChosen = (id: string) => id === topic.comments_topic && html` selected`;
   // only for materials: two discussions linked to each other would both disappear from the list
@@ -20,9 +22,9 @@ export function topicSettings({ group, api, send }: TopicsPage, topic: GroupTopi
   async function save(): Promise<void> {
     const fields = new FormData(form);
     const chosen = { closed: fields.has("closed"), commentsTopic: String(fields.get("comments") ?? "") || null };
-    const saving = send(() => api("/topics/configure", { group: group.id, topic: topic.id, ...chosen }), {
-      topic: topic.id,
-    });
+    const configure = () => api("/topics/configure", { group: group.id, topic: topic.id, ...chosen });
+    const text = `Нет подтверждения, что настройки темы «${topic.title}» сохранены.`;
+    const saving = send(() => tellWhenLeft(configure, { ...page, text }), { topic: topic.id });
     form.inert = true;
     await saving;
     form.inert = false;
