@@ -1,8 +1,30 @@
+import { ServerResponse } from "node:http";
 import { playwright } from "@vitest/browser-playwright";
+import type { Plugin } from "vite";
 import { defineConfig } from "vitest/config";
-import { chromiumPath } from "./scripts/machine.mjs";
+import { pageEnginePath } from "./scripts/machine.mjs";
 import { operatorConstants } from "./scripts/operator.mjs";
 import { browserArgs } from "./scripts/test-browser.mjs";
+
+/**
+ * Lets the browser keep the modules for the whole run. Otherwise every test file would ask for each of them again, which
+ * took half of the work. While somebody edits (`vitest` without "run") they may change at any time.
+ */
+const keptModules: Plugin = {
+  name: "kept-modules",
+  configureServer({ middlewares }) {
+    if (!process.argv.includes("run")) return;
+    middlewares.use((request, reply, next) => {
+      if (/\.(ts|m?js)(\?|$)/.test(request.url ?? "")) {
+        // vite and vitest both set this header later, each to another value
+        const { setHeader } = ServerResponse.prototype;
+        setHeader.call(reply, "cache-control", "max-age=3600");
+        reply.setHeader = (name, value) => (/^cache-control$/i.test(name) ? reply : setHeader.call(reply, name, value));
+      }
+      next();
+    });
+  },
+};
 
 /** Browser code runs in the real browser, the local service in Node. Journeys have a runner of their own (tests/). */
 export default defineConfig({
@@ -10,6 +32,7 @@ export default defineConfig({
     projects: [
       {
         define: operatorConstants,
+        plugins: [keptModules],
         // found late, they would reload the page in the middle of a test
         optimizeDeps: { include: ["hash-wasm", "idb", "leaflet", "libphonenumber-js/min"] },
         test: {
@@ -27,7 +50,7 @@ export default defineConfig({
             screenshotFailures: false,
             provider: playwright({
               launchOptions: {
-                executablePath: chromiumPath(),
+                executablePath: pageEnginePath(),
                 args: browserArgs,
               },
             }),
