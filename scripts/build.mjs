@@ -264,8 +264,8 @@ export async function buildSite(out = join(root, "dist/site"), from = root) {
 async function buildService(out = join(root, "dist/service")) {
   rmSync(out, { recursive: true, force: true });
   const source = join(root, "service");
-  // packages stay in node_modules
-  const external = /^[^./]/;
+  // the database is no script; the other packages would take longer to find than to read
+  const external = /^(node:|better-sqlite3)/;
   const build = await rolldown({ input: join(source, "main.ts"), platform: "node", tsconfig, external });
   await build.write({ file: join(out, "main.js"), format: "esm", sourcemap: true, codeSplitting: false });
   await build.close();
