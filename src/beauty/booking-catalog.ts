@@ -14,9 +14,9 @@ const searchForm = ({ country, city }: OwnPlace): Markup => html`
       <label>Желаемая стоимость услуги, ₽ (необязательно)<input name="budget" autocomplete="off" type="number" min="0" max="10000000" step="1" placeholder="Введите желаемую сумму"></label>
       <label class="half">Как подбирать цену<select name="price_mode"><option value="approx">Примерно</option><option value="upto">Не дороже</option><option value="exact">Точная цена</option></select></label>
       <label class="half">Допустимое отклонение, %<input name="price_tolerance" autocomplete="off" type="number" min="0" max="100" value="20"></label>
-      <label class="third">Страна<input name="country" autocomplete="off" maxlength="100" value="${country}"></label>
-      <label class="third">Город<input name="city" autocomplete="off" maxlength="100" value="${city}"></label>
-      <label class="third">Район<input name="district" autocomplete="off" maxlength="100"></label>
+      <label>Страна<input name="country" autocomplete="off" maxlength="100" value="${country}"></label>
+      <label class="half">Город<input name="city" autocomplete="off" maxlength="100" value="${city}"></label>
+      <label class="half">Район<input name="district" autocomplete="off" maxlength="100"></label>
       <label>Точка поиска<select name="location_mode"><option value="profile">Место из профиля</option><option value="gps">Текущее местоположение</option><option value="address">Другой адрес / точка</option></select></label>
       <div data-address hidden><label>Желаемый адрес<input name="search_address" autocomplete="off" maxlength="500" placeholder="Страна, город, улица, дом"></label>
         <label class="half">Широта<input name="point_lat" autocomplete="off" type="number" min="-90" max="90" step="any"></label><label class="half">Долгота<input name="point_lng" autocomplete="off" type="number" min="-180" max="180" step="any"></label>
