@@ -75,13 +75,13 @@ export async function openLane(
         html`<p class="hint">Вопросы и ответы видны участникам канала. Для личного обращения используйте директ.</p>`
       }
       <button class="text-button" type="button" hidden>Предыдущие комментарии</button>
-      <div class="panel" data-entries></div>
+      <div class="panel" data-lane></div>
       <form class="message-form" data-draft><p class="form-error" role="alert"></p><textarea name="body" rows="1" maxlength="${longestMessage}" autocomplete="off" dir="auto" placeholder="${label}" aria-label="${label}">
 ${draft.initial?.body}</textarea><button type="submit">${send}</button></form>`,
   );
   const part = <Kind extends HTMLElement>(selector: string) => view.root.querySelector(selector) as Kind;
-  const list = part("[data-entries]");
-  const older = part<HTMLButtonElement>(":has(+ [data-entries])");
+  const list = part("[data-lane]");
+  const older = part<HTMLButtonElement>(":has(+ [data-lane])");
   const form = part<HTMLFormElement>("form");
   const field = part<HTMLTextAreaElement>("textarea");
   const submit = part<HTMLButtonElement>("[type=submit]");

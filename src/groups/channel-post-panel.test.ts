@@ -179,7 +179,7 @@ test("earlier comments come a page for each press, however quick the hand is", a
   expect(calls).toEqual(["GET comments"]);
   press("Предыдущие комментарии");
   await vi.waitFor(() => expect(entries()).toEqual(["1", "2", "3", "4", "5"]));
-  expect(find<HTMLElement>("button:has(+ [data-entries])").hidden).toBe(true);
+  expect(find<HTMLElement>("button:has(+ [data-lane])").hidden).toBe(true);
 });
 
 test("of two lanes that are opened quickly the later one stays", async () => {
