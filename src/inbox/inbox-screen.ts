@@ -31,13 +31,13 @@ export const inboxFoot = (profile: OwnProfile | null): string =>
 export const inboxScreen = (profile: OwnProfile | null, canFindPeople: boolean): Markup => html`<div class="messenger">
   <aside class="inbox">
     <div class="chat-offers"></div>
-    <header class="inbox-head"><h1>Чаты</h1><div class="inbox-tools">
+    <header class="inbox-head"><div class="inbox-title"><h1>Чаты</h1><button id="demoFindPerson" type="button" tabindex="-1" data-inbox-search>Найти</button></div><div class="inbox-tools">
       <button id="demoInboxSearchToggle" type="button" data-inbox-search aria-label="Поиск переписки" aria-expanded="false" title="Поиск">⌕</button>
       <button type="button" data-route="notebook" aria-label="Блокнот" title="Блокнот">▤</button>
       <button type="button" data-inbox-filter="archive" aria-label="Архив" title="Архив">▣</button>
       <button type="button" data-starred-list aria-label="Избранное" title="Избранное">☆</button>
       <a href="/contacts.html" aria-label="Все контакты телефона" title="Контакты">＋</a></div></header>
-    <div class="inbox-search"><input id="chatSearch" maxlength="200" enterkeyhint="search" autocomplete="off" placeholder="Найти" aria-label="Поиск переписки" hidden><button id="demoFindPerson" type="button" data-inbox-search>Найти</button></div>
+    <div class="inbox-search"><input id="chatSearch" maxlength="200" enterkeyhint="search" autocomplete="off" placeholder="Найти" aria-label="Поиск переписки" hidden></div>
     <div class="chat-filters">${filterNames.map(
       ([filter, name]) =>
         html`<button type="button" ${filter ? html`data-inbox-filter="${filter}"` : html`data-important`}>${name}</button>`,
