@@ -6,8 +6,23 @@ import { setTimeout as pause } from "node:timers/promises";
 /** Timers are always a little late; the bytes missed within this time are sent at once. */
 const burstMs = 20;
 
-/** A connection with this speed in Mbit/s in both directions, to the servers behind it. */
-export function openLine(mbits: number) {
+/** Gives on what comes so much later; the next pieces wait at the same time. */
+const createDelay = (ms: number): Transform =>
+  new Stream({
+    transform(chunk: Buffer, _encoding, done) {
+      setTimeout(() => this.push(chunk), ms);
+      done();
+    },
+    flush(done) {
+      setTimeout(done, ms);
+    },
+  });
+
+/**
+ * A connection with this speed in Mbit/s in both directions, to the servers behind it, whose answers take `latencyMs`
+ * longer.
+ */
+export function openLine(mbits: number, latencyMs = 0) {
   const bytesPerMs = (mbits * 1_000_000) / 8 / 1000;
   const closing: (() => void)[] = [];
 
@@ -34,7 +49,8 @@ export function openLine(mbits: number) {
           [service, browser, down()],
         ] as const) {
           from.on("error", () => to.destroy());
-          from.pipe(direction).pipe(to);
+          const sent = from.pipe(direction);
+          (latencyMs > 0 && to === browser ? sent.pipe(createDelay(latencyMs)) : sent).pipe(to);
         }
       });
       await new Promise<void>((ready) => server.listen(0, "127.0.0.1", ready));

@@ -127,7 +127,7 @@ export function watchShellActivation(
   {
     isIdle = shellActivationIdle,
     events = window,
-    repeat = (work, ms) => setInterval(work, ms),
+    repeat = (work, ms) => window.setInterval(work, ms),
     cancel = clearInterval,
     clock = Date.now,
   }: ActivationWatcherOptions = {},
