@@ -11,6 +11,7 @@ import { initials, shortDateTime } from "../kit/formats";
 import { elementOf, fill, html, type Markup } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { sameData } from "../kit/same-data";
+import { loading } from "../kit/screen-parts";
 import { createTickets } from "../kit/ticket";
 import { type CallContactList, mountCallContactList } from "./call-contact-list";
 import { type CallContact, callContacts } from "./call-contacts";
@@ -54,7 +55,7 @@ const page = html`<div class="calls-page">
   ${callsOff}
   <h2>Контакты</h2>
   <h2>Недавние</h2>
-  <div data-call-history>Загружаем историю…</div>
+  <div data-call-history>${loading("Загружаем историю…")}</div>
   <div data-call-people></div>
 </div>`;
 
@@ -90,6 +91,8 @@ function openPicker({ onClose, onEnd }: { onClose: () => void; onEnd: () => void
 }
 
 const searchPauseMs = 300;
+/** On a slow line people are shown as they come. */
+const patienceMs = 2000;
 const incomplete = "Не удалось загрузить контакты полностью. Проверьте интернет и откройте раздел снова.";
 
 export function openSection(app: App) {
@@ -127,6 +130,12 @@ export function openSection(app: App) {
     });
     const isCurrent = () => !life.ended && root.isConnected && getOwner() === owner;
     let isRefreshing = false;
+    let isLate = false;
+    const patience = setTimeout(() => {
+      isLate = true;
+      redraw();
+    }, patienceMs);
+    life.own(() => clearTimeout(patience));
     list.set(people, { loading: true });
     life.own(() => picker?.close());
 
@@ -149,14 +158,15 @@ export function openSection(app: App) {
 
     function drawPeople(data: CallPageData): void {
       const { settled, errors } = data;
-      const loading = !(settled.people && settled.book && settled.matches);
+      const isLoading = !(settled.people && settled.book && settled.matches);
       const found = callContacts({ ...data, me: owner, deviceContacts: named });
-      // nobody is removed from the list until every source has been read again
-      if (loading && found.length < people.length) return;
+      // nobody is removed from the list until every source has been read again, and the first list waits for all of them:
+      // each would push the others' people about
+      if (isLoading && (found.length < people.length || (people.length === 0 && !isLate))) return;
       people = found;
       keepSimPhones(owner, people);
       const emptyText = errors.people || errors.book || errors.matches ? incomplete : undefined;
-      const about = { loading, emptyText, isPart: !members.isWhole() };
+      const about = { loading: isLoading, emptyText, isPart: !members.isWhole() };
       list.set(people, about);
       picker?.list.set(people, { ...about, search: picker.field.value });
     }

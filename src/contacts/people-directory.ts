@@ -74,7 +74,7 @@ export function openSection(app: App, showcase?: (place: HTMLElement, life: Life
       const others = ways.filter(([name]) => name !== route && app.hasScreen(name));
       return html`${head(title)}
         ${others.length > 0 && html`<div class="chat-filters">${others.map(([name, label]) => html`<button type="button" data-route="${name}">${label}</button>`)}</div>`}
-        ${route === "beauty" && html`<p class="lead booking-way"><a class="secondary" href="/beauty.html">Записаться / Мои услуги</a><span>Выберите услугу и свободное время в разделе записи.</span></p><section class="beauty-market"></section>`}`;
+        ${route === "beauty" && html`<p class="lead booking-way"><a class="secondary" href="/beauty.html">Записаться / Мои услуги</a><span>Выберите услугу и свободное время в разделе записи.</span></p><section class="beauty-market" data-expected></section>`}`;
     }
     return createSearchScreen<PublicPerson>(app, {
       ...more,

@@ -17,6 +17,7 @@ export function createListRest({ place, loading, read, isCurrent }: ListRestOpti
   function fillPlace(markup: Markup): void {
     if (markup.text !== told) fill(place, markup);
     told = markup.text;
+    place.toggleAttribute("data-awaited", markup === loading);
   }
   fillPlace(loading);
 
@@ -29,6 +30,7 @@ export function createListRest({ place, loading, read, isCurrent }: ListRestOpti
       // the older list can still be read
       if (hasList || !isCurrent()) throw error;
       told = null;
+      place.removeAttribute("data-awaited");
       showListFailure(place, error, () => {
         fillPlace(loading);
         void refresh();

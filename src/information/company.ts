@@ -2,7 +2,7 @@ import type { App } from "../app/app";
 import { reportFault } from "../kit/faults";
 import { fill, html, type Markup } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
-import { head } from "../kit/screen-parts";
+import { head, loading } from "../kit/screen-parts";
 
 /** The company behind the service, and the planned prices. Nothing is sold here. */
 
@@ -34,6 +34,8 @@ async function fillBeautyPrices(place: Element, life: Lifetime): Promise<void> {
     );
     // a page never asks twice for a module that failed to load: only a reload helps
     place.querySelector("button")?.addEventListener("click", () => location.reload());
+  } finally {
+    place.removeAttribute("data-awaited");
   }
 }
 
@@ -61,7 +63,7 @@ export const openSection = ({ main }: App) => ({
         main,
         html`${head("Тарифы и оплата")}
             <p class="banner">Приём оплаты ещё не открыт.</p>
-            <section class="price-list" aria-label="Прайс Beauty"><p class="lead">Загружаем тарифы Beauty…</p></section>
+            <section class="price-list" aria-label="Прайс Beauty" data-awaited>${loading("Загружаем тарифы Beauty…")}</section>
             <h2 class="section-title">Каталог услуг QUILBA</h2>
             <p class="lead">QUILBA Plus: планируемый тариф 700 ₽ / месяц, 5 объявлений и 50 ГБ. Требует проверки экономики; продажа не открыта.</p>
             <div class="cards joined">${prices.map(([title, text]) => html`<article class="card"><h3>${title}</h3><p>${text}</p></article>`)}</div>

@@ -34,12 +34,17 @@ function markKeyboard(): void {
   root.classList.toggle("keyboard-up", isWriting && whole.height - free > 150);
 }
 
+const twoPanes = ".messenger, .feed, .notebook, .calls-page, .calendar";
+
 /** Sets classes for the style sheets. With `:has()` the browser would check the whole page after each new message. */
-function markMessenger(): void {
+function markScreen(): void {
+  const screen = main?.firstElementChild;
   const messenger = document.querySelector(".messenger");
   shell?.classList.toggle("has-messenger", messenger !== null);
   shell?.classList.toggle("thread-open", messenger?.classList.contains("open") === true);
-  shell?.classList.toggle("has-feed", main?.firstElementChild?.classList.contains("feed") === true);
+  // while a screen loads, the head of the page keeps its place
+  if (screen && !screen.matches('.starting, [aria-busy="true"]'))
+    shell?.classList.toggle("has-panes", screen.matches(twoPanes));
 }
 
 function growMessageField(event: Event): void {
@@ -56,8 +61,8 @@ window.addEventListener("resize", fitHeight);
 
 if (main) {
   // the class that tells of an open conversation changes on a child of `main`
-  new MutationObserver(markMessenger).observe(main, { childList: true, subtree: true, attributeFilter: ["class"] });
-  markMessenger();
+  new MutationObserver(markScreen).observe(main, { childList: true, subtree: true, attributeFilter: ["class"] });
+  markScreen();
 }
 
 document.addEventListener("click", (event) => {

@@ -37,6 +37,8 @@ export function openSection(app: App) {
     } catch (error) {
       reportFault(error);
       // the search for masters works without the listings
+    } finally {
+      place.removeAttribute("data-expected");
     }
   });
 }

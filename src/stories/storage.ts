@@ -233,4 +233,8 @@ async function start(): Promise<void> {
 // the app opens where it was left
 window.quilbaBack = async () => location.replace("/app");
 followConnectivity();
-start().catch((error: unknown) => showError(messageOf(error, "Сначала войдите в QUILBA на главной странице.")));
+start()
+  .catch((error: unknown) => showError(messageOf(error, "Сначала войдите в QUILBA на главной странице.")))
+  .finally(() => {
+    for (const mark of ["aria-busy", "data-expected"]) part("#summary").removeAttribute(mark);
+  });
