@@ -3,6 +3,7 @@ import { closeWhenGone, openDialog } from "../kit/dialogs";
 import { fill, html, type Markup } from "../kit/html";
 import { money } from "../kit/money";
 import { isRecord, messageOf, recordsOf, statusOf } from "../kit/records";
+import { loading } from "../kit/screen-parts";
 import { type PublicPerson, readPeople } from "../model/person";
 
 /**
@@ -159,7 +160,7 @@ export async function openPublicContactProfile(options: PublicProfileOptions): P
   const { peer, isCurrent } = options;
   if (!isSafeId(peer) || !isCurrent()) return undefined;
   const dialog = openDialog(html`<dialog class="public-profile" aria-label="Публичный профиль контакта">
-    <h2>Профиль контакта</h2><div><p role="status">Загружаем публичные сведения…</p></div>
+    <h2>Профиль контакта</h2><div>${loading("Загружаем публичные сведения…")}</div>
     <button class="secondary" type="button" data-close>Закрыть</button></dialog>`);
   closeWhenGone(dialog, isCurrent);
   dropMissingPhotos(dialog);

@@ -8,6 +8,7 @@ import { patchList } from "../kit/keyed-list";
 import { localDay } from "../kit/local-time";
 import { recordsOf, textOf } from "../kit/records";
 import { sameData } from "../kit/same-data";
+import { loadingText } from "../kit/screen-parts";
 import { serverNow } from "../kit/server-time";
 import { createBeautyFormBinding } from "./beauty-form-binding";
 import { type BeautyPage, startBeautyPage } from "./beauty-page";
@@ -351,7 +352,7 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
   }, dateCheckMs);
 
   showPlace();
-  page.status("Загружаем…");
+  page.status(loadingText);
   await reloadPage().then(
     () => {
       page.status("");

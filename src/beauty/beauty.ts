@@ -1,6 +1,7 @@
 import { openMemberChat } from "../contacts/member-chat";
 import { html } from "../kit/html";
 import { messageOf } from "../kit/records";
+import { loading } from "../kit/screen-parts";
 import { type BeautyPage, startBeautyPage } from "./beauty-page";
 import { createCatalog } from "./booking-catalog";
 import { createManage } from "./booking-manage";
@@ -44,7 +45,7 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
     }
     main.className = looks[screen];
     main.scrollTop = 0;
-    if (!screens[screen].draw()) page.draw(html`<p class="hint" role="status">Загружаем…</p>`, screen);
+    if (!screens[screen].draw()) page.draw(loading(), screen);
   }
 
   async function loadScreen(): Promise<void> {

@@ -1,5 +1,6 @@
 import { showListFailure } from "../forms/list-failure";
 import { messageOf } from "../kit/records";
+import { loadingText } from "../kit/screen-parts";
 import type { OwnPage } from "./own-page";
 
 /** Loads a page for the first time. A failure is shown in place of the content, with a button that tries again. */
@@ -8,7 +9,7 @@ export async function loadFirst(
   load: () => Promise<unknown>,
   isShown: () => boolean,
 ): Promise<void> {
-  status("Загружаем…");
+  status(loadingText);
   const begin = (): Promise<void> =>
     load().then(
       () => status(""),

@@ -9,6 +9,7 @@ import { keepFocus } from "../kit/keep-focus";
 import { createLifetime, endWithPage, type Lifetime } from "../kit/lifetime";
 import { messageOf, statusOf } from "../kit/records";
 import { failureText } from "../kit/request-json";
+import { loadingText } from "../kit/screen-parts";
 import { openPageAccount, type PageAccount } from "./page-account";
 
 /**
@@ -75,6 +76,8 @@ const part = (id: string) => document.getElementById(id) as HTMLElement;
 function status(text: string, isError = false): void {
   const line = part("status");
   line.className = isError ? "error" : "";
+  // draws the ring beside the words
+  (line.parentElement as HTMLElement).ariaBusy = text === loadingText ? "true" : null;
   // screen readers announce every change, so the same text isn't written twice
   if (line.textContent !== text) line.textContent = text;
 }

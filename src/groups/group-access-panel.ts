@@ -6,6 +6,7 @@ import { shortDateTime } from "../kit/formats";
 import { readFresh } from "../kit/fresh-read";
 import { fill, html, type Markup } from "../kit/html";
 import { isRecord, messageOf } from "../kit/records";
+import { loading } from "../kit/screen-parts";
 import { serverNow } from "../kit/server-time";
 import { type GroupMember, groupInfoPath, readGroupInfo } from "./group-record";
 
@@ -43,7 +44,7 @@ export async function openGroupAccessPanel(app: App, group: string): Promise<voi
     title: "Сроки доступа",
     owner,
     isThere,
-    content: html`<p role="status">Загружаем участников и сроки…</p>`,
+    content: loading("Загружаем участников и сроки…"),
   });
   const { root, isCurrent } = panel;
   let members: GroupMember[];

@@ -4,6 +4,7 @@ import { openPanel } from "../forms/panel";
 import { date } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
 import { isRecord, statusOf, textOf } from "../kit/records";
+import { loading } from "../kit/screen-parts";
 import { serverNow } from "../kit/server-time";
 import { createTickets } from "../kit/ticket";
 
@@ -65,7 +66,7 @@ export async function openGroupReminderPanel(app: App, { now = serverNow } = {})
   async function load(cursor: string): Promise<void> {
     const ticket = loads.take();
     const isWanted = () => ticket.isCurrent() && isCurrent();
-    fill(root, html`<p role="status">Загружаем напоминания…</p>`);
+    fill(root, loading("Загружаем напоминания…"));
     try {
       const query = cursor && `?${new URLSearchParams({ cursor })}`;
       const reply = await app.api(`group-topics/reminders${query}`, undefined, owner);

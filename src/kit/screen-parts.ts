@@ -8,4 +8,7 @@ export const head = (title: string, button?: Markup): Markup =>
 export const showEmpty = (title: string, body: string): Markup =>
   html`<div class="empty"><h2>${title}</h2><p>${body}</p></div>`;
 
-export const loading = (text = "Загружаем…"): Markup => html`<div aria-busy="true"><p role="status">${text}</p></div>`;
+export const loadingText = "Загружаем…";
+
+/** Says that something loads: a ring and words. */
+export const loading = (text = loadingText): Markup => html`<div aria-busy="true"><p role="status">${text}</p></div>`;
