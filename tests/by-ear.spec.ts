@@ -214,8 +214,11 @@ test("games tell how they stand", async ({ page, service }) => {
 test("headings lead through every list that can be searched", async ({ boris, service }) => {
   for (const address of ["app#people", "app#groups", "app#jobs", "beauty.html"]) {
     await boris.goto(`${service.address}/${address}`);
-    await expect(boris.getByRole("heading", { level: 3 }).first()).toBeVisible();
-    const levels = await boris.getByRole("heading").evaluateAll((all) => all.map(({ localName }) => localName));
-    expect(levels.slice(0, 3), address).toEqual(["h1", "h2", "h3"]);
+    // the screen before stays until this one is there
+    const readLevels = async () => {
+      const levels = await boris.getByRole("heading").evaluateAll((all) => all.map(({ localName }) => localName));
+      return levels.slice(0, 3);
+    };
+    await expect.poll(readLevels, address).toEqual(["h1", "h2", "h3"]);
   }
 });
