@@ -1,4 +1,5 @@
 import { elementOf, html } from "../kit/html";
+import { showWaiting } from "../kit/show-waiting";
 import { createShellRegistration } from "../offline/shell-registration";
 import { isDemoUpdateContext, isIosDevice } from "./android-settings";
 import { mountInvitation } from "./invitation";
@@ -114,6 +115,7 @@ export function startDownloadPage({ readRelease }: Pick<PackageCheckOptions, "re
         "Для Android используйте кнопку загрузки Android-приложения выше. Веб-версия — отдельный способ установки, она может создать дополнительный значок.",
       );
   }
+  showWaiting();
   // the section that the address names may have moved
   if (location.hash) document.getElementById(location.hash.slice(1))?.scrollIntoView();
 

@@ -12,6 +12,7 @@ import { createLifetime, endWithPage } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
 import { failureText } from "../kit/request-json";
 import { sameData } from "../kit/same-data";
+import { showWaiting } from "../kit/show-waiting";
 import { followConnectivity } from "../offline/connectivity";
 import { bindFolderForm, type NewFolder } from "./highlight-folder-form";
 import { fileCard, folderCard, summaryCard } from "./storage-cards";
@@ -236,5 +237,6 @@ followConnectivity();
 start()
   .catch((error: unknown) => showError(messageOf(error, "Сначала войдите в QUILBA на главной странице.")))
   .finally(() => {
-    for (const mark of ["aria-busy", "data-expected"]) part("#summary").removeAttribute(mark);
+    part("#summary").ariaBusy = null;
+    showWaiting();
   });
