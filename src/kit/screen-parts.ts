@@ -10,5 +10,6 @@ export const showEmpty = (title: string, body: string): Markup =>
 
 export const loadingText = "Загружаем…";
 
-/** Says that something loads: a ring and words. */
-export const loading = (text = loadingText): Markup => html`<div aria-busy="true"><p role="status">${text}</p></div>`;
+/** Says that something loads: a ring and words, below the title of a whole screen. */
+export const loading = (text = loadingText, title?: string | null): Markup =>
+  html`<div aria-busy="true">${title && head(title)}<p role="status">${text}</p></div>`;

@@ -218,8 +218,12 @@ test("the screen before makes room when the next one takes long, and that one is
     },
   });
   await route("groups");
+  const button = Object.assign(document.createElement("button"), { innerHTML: "<small>Далёкий раздел</small>" });
+  button.dataset.route = "slow";
+  document.body.append(button);
   const going = route("slow");
-  await shows("Загружаем…");
+  await shows("Далёкий разделЗагружаем…");
+  button.remove();
   draw();
   await shows("slow");
   await new Promise((done) => setTimeout(done, 500));

@@ -136,15 +136,14 @@ export function createRouter({
     rememberNavigationHistory();
     markBar(name);
     const screen = screens[name] ?? screens[fallback];
-    if (changed && screen?.busyTitle) {
-      fill(
-        main,
-        html`<div aria-busy="true">${head(screen.busyTitle)}<p role="status">Загружаем сохранённые данные и проверяем связь…</p></div>`,
-      );
-    }
+    if (changed && screen?.busyTitle)
+      fill(main, loading("Загружаем сохранённые данные и проверяем связь…", screen.busyTitle));
     const old = main.firstChild;
     const late = setTimeout(() => {
-      if (changed && ticket.isCurrent() && main.firstChild === old) fill(main, loading());
+      if (!changed || !ticket.isCurrent() || main.firstChild !== old) return;
+      // the words of the button that leads there
+      const words = document.querySelector(`[data-route="${CSS.escape(name)}"] :is(b, small)`);
+      fill(main, loading(undefined, words?.textContent));
     }, patienceMs);
     try {
       await during(life, () => screen?.draw(life, changed && !toTop));
