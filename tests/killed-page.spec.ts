@@ -43,10 +43,15 @@ async function reopen(killed: Page, service: TestService): Promise<Page> {
 
 test("a message is sent or still there when its page is killed just after the press", async ({ anna, service }) => {
   let page = anna;
+  const sent: string[] = [];
   for (const time of times) {
-    const text = `Письмо ${time}.`;
+    // pasted as a whole, or typed so fast that the page falls behind
+    const isTyped = time % 2 === 0;
+    const text = isTyped ? `Письмо ${time}: буду к семи, захвачу хлеб и молоко.` : `Письмо ${time}.`;
+    sent.push(text);
     const kill = await slowDown(page);
-    await field(page).fill(text);
+    if (isTyped) await page.keyboard.type(text, { delay: 15 });
+    else await field(page).fill(text);
     await page.keyboard.press("Enter");
     await setTimeout(50);
     await kill();
@@ -58,7 +63,7 @@ test("a message is sent or still there when its page is killed just after the pr
     await expect(field(page)).toHaveValue("");
     await expect(page.locator(".bubble", { hasText: text }).locator(".message-receipt")).toBeVisible();
   }
-  await expect(texts(page)).toHaveText(times.map((time) => `Письмо ${time}.`));
+  await expect(texts(page)).toHaveText(sent);
 });
 
 test("letters outlive their page when they have stood there for a moment", async ({ anna, service }) => {

@@ -111,6 +111,24 @@ test("a letter is noted, and saved in a single transaction", async () => {
   expect(await now()).toEqual(["При", "Прощай"]);
 });
 
+test("letters that come faster than the device writes are written together", async () => {
+  await here.save(...chat, "П", "r0");
+  const type = (leaving?: Set<string>) =>
+    Promise.all(
+      [..."ривет, мама"].map((letter, at) => here.save(...chat, `П${letter}`, `r${at}`, undefined, null, leaving)),
+    );
+  const saved = await type();
+  expect(new Set(saved.map(({ revision }) => revision)).size).toBe(1);
+  expect(await now()).toEqual(["Па"]);
+  // except for one that is being sent, and one after which something else happens
+  const [first] = await Promise.all([
+    here.save(...chat, "Отправлено", "s1"),
+    here.save(...chat, "Дальше", "s2", undefined, null, new Set(["s1"])),
+  ]);
+  expect(first.body).toBe("Отправлено");
+  expect(await now()).toEqual(["Дальше", "Отправлено"]);
+});
+
 test("letters that a killed page hadn't saved are there, and never come back once they were sent", async () => {
   await here.save(...chat, "Прив", "r1");
   const openKilled = () => {
@@ -119,11 +137,11 @@ test("letters that a killed page hadn't saved are there, and never come back onc
   };
   const killed = openKilled();
   await killed.read(...chat);
-  void killed.save(...chat, "Приве", "r2");
-  void killed.save(...chat, "Привет", "r3");
-  await expect.poll(now).toEqual(["Привет"]);
+  // a busy device may be far behind
+  for (let count = 1; count <= 40; count += 1) void killed.save(...chat, `Прив${"е".repeat(count)}т`, `k${count}`);
+  await expect.poll(now).toEqual([`Прив${"е".repeat(40)}т`]);
   await there.read(...chat);
-  await there.sent(...chat, "r3");
+  await there.sent(...chat, "k40");
   expect(await now()).toEqual([""]);
   // the next text was begun while the one before it was still leaving
   await there.save(...chat, "Первое", "r4");

@@ -1,4 +1,4 @@
-import { createChain } from "../kit/chain";
+import { type Chain, createChain } from "../kit/chain";
 import { orElse, unheard } from "../kit/faults";
 import { isId, uuid } from "../kit/ids";
 import type { ChatScope } from "../model/chat-address";
@@ -43,12 +43,19 @@ export type DraftDevice = Pick<
 >;
 
 const mostCharacters = 16_000;
-const mostNoted = 20;
+/** A busy device may be many letters behind. */
+const mostNoted = 500;
 
 function confirmed(draft: DraftPair | null): TextDraftView {
   const view = draft && viewOf(draft);
   if (!view) throw new Error("Аккаунт или хранилище изменились");
   return view;
+}
+
+/** A text that waits for its turn to be written, and the one that was typed after it. */
+interface WaitingText {
+  key: string;
+  next?: { saved: Promise<TextDraftView>; leaving?: LeavingTexts };
 }
 
 const isShortText = (value: unknown): value is string =>
@@ -62,22 +69,25 @@ function pairOf(scope: ChatScope, target: string): [string, string] {
 export function createTextDraftStore(store: DraftDevice = offlineStore, { maxLength = longestMessage } = {}) {
   if (!Number.isSafeInteger(maxLength) || maxLength < 1 || maxLength > mostCharacters)
     throw new Error("Неверный размер черновика");
-  const queue = createChain();
+  const inTurn = createChain();
+  /** The last one that waits, as long as nothing else is to be done after it. */
+  let last: WaitingText | null = null;
+  const queue: Chain = (work) => {
+    last = null;
+    return inTurn(work);
+  };
   const writer = uuid();
   /** The revision that this writer's texts are based on. */
   const seen = new Map<string, string | null>();
-  /** The last revisions that the draft may have on the device, the newest last. */
+  /** The revisions that the draft may have on the device, the newest last. */
   const lately = new Map<string, string[]>();
   const seenKey = (owner: string, pair: [string, string]) => JSON.stringify([owner, pair[0]]);
-
-  function note(key: string, revision: string): void {
-    lately.set(key, [...(lately.get(key) ?? []), revision].slice(-mostNoted));
-  }
 
   /** The next save of this window counts as based on this revision. */
   function goOnFrom(key: string, revision: string | null): void {
     seen.set(key, revision);
-    if (revision !== null) note(key, revision);
+    const noted = lately.get(key) ?? [];
+    if (revision !== null) lately.set(key, [revision, ...noted.slice(noted.indexOf(revision) + 1)]);
   }
 
   async function load(owner: string, pair: [string, string]): Promise<TextDraftView | null> {
@@ -171,15 +181,22 @@ export function createTextDraftStore(store: DraftDevice = offlineStore, { maxLen
       const key = seenKey(owner, pair);
       const earlier = lately.get(key) ?? [];
       store.noteTyped(owner, pair[0], { ...next, earlier, leaving: [...(leaving ?? [])] }).catch(unheard);
-      note(key, revision);
-      return queue(async () => {
+      lately.set(key, [...earlier, revision].slice(-mostNoted));
+      const waiting: WaitingText = { key };
+      const written = inTurn(async () => {
+        // letters that come faster than the device writes are written together, or it would fall behind
+        if (waiting.next && !waiting.next.leaving?.has(revision)) return waiting.next;
         const draft = await change(owner, pair, expectedEpoch, saveStep(next, seen.get(key) ?? null, writer, leaving));
         if (!draft) throw new Error("Черновик не сохранён: аккаунт или хранилище изменились");
         const view = viewOf(draft);
         if (!view || !isSameText(view, next)) throw new DraftConflictError();
-        seen.set(key, revision);
-        return view;
+        goOnFrom(key, revision);
+        return { saved: view };
       });
+      const saved = written.then((text) => text.saved);
+      if (last?.key === key) last.next = { saved, leaving };
+      last = waiting;
+      return saved;
     },
 
     /** Makes another version the current text, under a new revision; the displaced text becomes a copy. */
