@@ -43,7 +43,7 @@ const birthDate: DetailsForm = {
   saved: "Дата рождения сохранена.",
 };
 
-export function createAccountDetailsForms(app: App) {
+export function openSection(app: App) {
   async function openDetails({ kind, title, fields, submit, retry, saved }: DetailsForm): Promise<void> {
     const owner = needOwner(app);
     const dialog = app.modal(
@@ -81,5 +81,5 @@ export function createAccountDetailsForms(app: App) {
     });
   }
 
-  return { ownInformation: () => openDetails(information), birthDate: () => openDetails(birthDate) };
+  return { actions: { ownInformation: () => openDetails(information), birthDate: () => openDetails(birthDate) } };
 }

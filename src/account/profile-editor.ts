@@ -1,5 +1,4 @@
 import type { App } from "../app/app";
-import { createAccountDetailsForms } from "./account-details-forms";
 import { createOwnPhoto } from "./own-photo";
 import { openProfileForm, type ProfileFormOptions } from "./profile-form";
 
@@ -19,6 +18,5 @@ export const openSection = (app: App) => ({
   actions: {
     editProfile: createProfileEditor({ app }),
     ownPhoto: createOwnPhoto(app),
-    ...createAccountDetailsForms(app),
   },
 });

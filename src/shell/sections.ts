@@ -141,8 +141,13 @@ export const sections = [
     : [section({ early: true, style: "demo-keyboard-preview", load: () => import("./demo-keyboard-preview") })]),
   section({ actions: ["quickNote"], style: "quick-note", load: () => import("../notes/quick-note") }),
   section({
-    actions: ["editProfile", "ownPhoto", "ownInformation", "birthDate"],
+    actions: ["editProfile", "ownPhoto"],
     style: "profile-form",
     load: () => import("../account/profile-editor"),
+  }),
+  section({
+    actions: ["ownInformation", "birthDate"],
+    style: "profile-form",
+    load: () => import("../account/account-details-forms"),
   }),
 ];
