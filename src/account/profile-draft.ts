@@ -14,9 +14,13 @@ import type { createTerritoryRows } from "./territory-rows";
  * closed on purpose leaves nothing.
  */
 
+type Places = readonly ProfileTerritory[];
+
 interface ProfileChanges {
   fields: FormFields;
-  territories?: ProfileTerritory[];
+  territories?: Places;
+  /** What stood in the place of `territories`. The first drafts didn't note it. */
+  before?: Places;
 }
 
 type Part = ReturnType<typeof fieldsOf>[number];
@@ -38,10 +42,22 @@ function partsOf(form: HTMLFormElement): [key: string, field: Part][] {
 
 function readChanges(value: unknown): ProfileChanges {
   if (!isRecord(value) || !isRecord(value.fields)) throw new Error("Сохранённые изменения профиля не читаются");
-  const fields = value.fields as FormFields;
-  return Array.isArray(value.territories)
-    ? { fields, territories: recordsOf(value.territories) as unknown as ProfileTerritory[] }
-    : { fields };
+  const placesOf = (list: unknown) =>
+    Array.isArray(list) ? (recordsOf(list) as unknown as ProfileTerritory[]) : undefined;
+  return {
+    fields: value.fields as FormFields,
+    territories: placesOf(value.territories),
+    before: placesOf(value.before),
+  };
+}
+
+/** The changed places. Those that were saved elsewhere since stay, and what was removed there doesn't come back. */
+function changedPlaces(saved: Places, territories: Places, before: Places = saved): Places {
+  if (sameData(saved, before)) return territories;
+  const isIn = (places: Places) => (place: ProfileTerritory) => places.some((one) => sameData(one, place));
+  const [wasThere, isThere] = [isIn(before), isIn(territories)];
+  const isNew = (place: ProfileTerritory) => !wasThere(place) && !isIn(saved)(place);
+  return [...saved.filter((place) => isThere(place) || !wasThere(place)), ...territories.filter(isNew)];
 }
 
 export interface ProfileDraftOptions {
@@ -64,12 +80,12 @@ export function keepProfileChanges({ form, owner, territories, life, isCurrent, 
     const edited = partsOf(form).filter(([, field]) => isEditedField(field));
     const fields = Object.fromEntries(edited.map(([key, field]) => [key, isBox(field) ? field.checked : field.value]));
     const places = territories.list();
-    return sameData(places, stored) ? { fields } : { fields, territories: places };
+    return sameData(places, stored) ? { fields } : { fields, territories: places, before: stored };
   }
 
   function fillForm(_: HTMLFormElement, changes: ProfileChanges): void {
     if (Object.keys(changes.fields).length === 0 && !changes.territories) return;
-    if (changes.territories) territories.replace(changes.territories);
+    if (changes.territories) territories.replace(changedPlaces(stored, changes.territories, changes.before));
     for (const [key, field] of partsOf(form)) {
       const value = changes.fields[key];
       if (value === undefined) continue;
