@@ -195,6 +195,8 @@ test("screens and dialogs have names, and keys do what they promise", async ({ a
 
 test("games tell how they stand", async ({ page, service }) => {
   const open = async (game: string) => {
+    // the same address again would go on with the game before
+    await page.goto("about:blank");
     await page.goto(`${service.address}/interactive.html?tab=kids`);
     await page.getByRole("button", { name: game }).click();
   };
