@@ -7,6 +7,9 @@ export const firstScreen = ["offline-client", "live"];
 /** What users probably need next: a conversation, and for new users the form of their profile. */
 const soonNeeded = ["thread-parts", "profile-editor"];
 
+/** What the sections do from the start, right behind the first screen. */
+const startOfSections = "early-sections";
+
 /** The pages that a new user sees first. */
 const firstPages = ["index.html", "login.html", "account.html"];
 
@@ -39,6 +42,7 @@ export function planChunks(pages, modules) {
   let neededElsewhere = new Set();
   let neededForSignIn = new Set();
   let neededSoon = new Set();
+  let neededBehind = new Set();
 
   function buildEnd() {
     const atOnce = (id) => this.getModuleInfo(id)?.importedIds ?? [];
@@ -50,6 +54,7 @@ export function planChunks(pages, modules) {
     const signInPages = scriptsOf((page) => isEarly(page) && page !== "index.html");
     neededForSignIn = reach(signInPages, atOnce);
     neededSoon = reach(soonNeeded.map(fileOf).filter(Boolean), atOnce);
+    neededBehind = reach([fileOf(startOfSections)].filter(Boolean), atOnce);
     neededElsewhere = reach(
       scriptsOf((page) => !isEarly(page)),
       exceptLive,
@@ -74,6 +79,8 @@ export function planChunks(pages, modules) {
         priority: 1,
       },
       { name: "shared-soon", test: (id) => neededSoon.has(id) && isShared(id), minShareCount: 2, priority: 1 },
+      // otherwise every start would load what the sections share among themselves
+      { name: "shared-behind", test: (id) => neededBehind.has(id) && isShared(id), minShareCount: 2, priority: 1 },
       // modules of one section share a file
       {
         name: (id) => `shared-${roomOf(id)}`,
