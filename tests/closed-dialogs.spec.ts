@@ -68,6 +68,8 @@ test("a topic and its message whose dialog was closed too early", async ({ anna,
   network.delayMs = 0;
   await openTopics();
   await anna.getByRole("button", { name: "Проверить создание" }).click();
+  // until then the list is still the old one, which opens nothing
+  await expect(anna.getByRole("button", { name: "Создать тему" })).toBeVisible();
   await anna.locator(".topic", { hasText: "Лодки" }).getByRole("button").first().click();
   await anna.getByLabel("Сообщение", { exact: true }).fill("Вёсла в сарае");
   network.delayMs = 1500;
