@@ -68,6 +68,16 @@ test("what is said becomes a note of its day and minute, with the voice that was
   expect(await playToEnd(anna, ".note audio")).toBeGreaterThan(0.5);
 });
 
+test("a note that is put into the calendar by hand says what was guessed, until the day is set", async ({ anna }) => {
+  await openNote(anna);
+  const hint = anna.locator("[data-date-hint]");
+  await anna.getByLabel("Текст", { exact: true }).fill("Ленина 5/2, забрать ключи");
+  await anna.getByLabel("Куда записать").selectOption("calendar");
+  await expect(hint).toHaveText("Дата не названа: выбран сегодня. Проверьте время.");
+  await anna.getByLabel("Дата и время").fill("2027-03-01T10:00");
+  await expect(hint).toHaveText("");
+});
+
 test("over a line that loses the answer a second press makes no second note, and the first one is shown", async ({
   browser,
   service,

@@ -112,3 +112,10 @@ test("a word of the calendar counts in any form", () => {
   const asks = ["В календарь: врач", "напомнить о враче", "Напоминание", "завтра в 15:30 врач"];
   expect(asks.map((text) => parseDictation(text, now).calendar)).toEqual([true, true, true, false]);
 });
+
+test("who has chosen the calendar himself reads what was guessed, too", () => {
+  const hints = ["врач", "врач в 8 утра сегодня", "врач завтра", "врач завтра в 10"].map(
+    (text) => parseDictation(text, now, true).warning,
+  );
+  expect(hints).toEqual([nothingNamed, over, noHour, ""]);
+});

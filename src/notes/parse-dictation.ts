@@ -7,7 +7,7 @@ import { withDigits } from "./spoken-numbers";
 export interface DictationResult {
   /** The unchanged sentence. */
   text: string;
-  /** The sentence asks for the calendar or a reminder. */
+  /** The sentence, or the user, asks for the calendar or a reminder. */
   calendar: boolean;
   /** In ms, whole minutes. A day or time that the sentence doesn't name is that of now. */
   due: number;
@@ -146,11 +146,12 @@ function fullHour({ hour, rest }: Time, words: Set<string>): number {
   return isLate && hour < 12 ? hour + 12 : hour;
 }
 
-export function parseDictation(text: string, now: number = Date.now()): DictationResult {
+/** `isPlanned`: the user has chosen the calendar, whatever the sentence says. */
+export function parseDictation(text: string, now: number = Date.now(), isPlanned = false): DictationResult {
   const said = withDigits(foldText(text));
   // whole words: breakfast is not tomorrow
   const words = new Set(said.match(/\p{L}+/gu));
-  const calendar = /календар|напомни|напоминание/.test(said);
+  const calendar = isPlanned || /календар|напомни|напоминание/.test(said);
   const date = new Date(now);
   date.setSeconds(0, 0);
   const thisMinute = date.getTime();

@@ -50,12 +50,14 @@ function openQuickNote(app: App, owner: string): void {
   const notes = createDirectNotes(api, owner);
 
   function readDate(): void {
-    const found = parseDictation(body.value);
+    const isPlanned = chosen.has(destination) && destination.value === "calendar";
+    const found = parseDictation(body.value, Date.now(), isPlanned);
     if (found.calendar && !chosen.has(destination)) destination.value = "calendar";
     due.required = destination.value === "calendar";
     due.parentElement?.toggleAttribute("hidden", !due.required);
     if (due.required && !chosen.has(due)) due.value = localDateInput(found.due);
-    part("[data-date-hint]").textContent = found.warning;
+    // what was set by hand is no guess
+    part("[data-date-hint]").textContent = chosen.has(due) ? "" : found.warning;
   }
 
   function readDue(): number | null {
@@ -88,7 +90,10 @@ function openQuickNote(app: App, owner: string): void {
     chosen.add(destination);
     readDate();
   };
-  due.oninput = () => chosen.add(due);
+  due.oninput = () => {
+    chosen.add(due);
+    readDate();
+  };
 
   createFormRun(notice)("#quickNoteForm", async (_, form) => {
     stopDictation();
