@@ -68,10 +68,10 @@ const packStyles = (styles) =>
 
 const isPagePart = (file) => /\/pages\/parts\//.test(file);
 
-/** Puts the shared parts of a page in place: `<!-- part head -->` stands for `parts/head.html`. */
-const joinPage = (file) =>
+/** Puts the shared parts of a page in place: `<!-- part head -->` stands for `src/pages/parts/head.html`. */
+const joinPage = (file, source = join(root, "src")) =>
   readFileSync(file, "utf8").replace(/^ *<!-- part (\w+) -->\n/gm, (_, name) =>
-    readFileSync(join(dirname(file), `parts/${name}.html`), "utf8"),
+    readFileSync(join(source, `pages/parts/${name}.html`), "utf8"),
   );
 
 /** Converts font sizes from px to rem, so that text grows with the user's own setting. */
@@ -220,7 +220,7 @@ export async function buildSite(out = join(root, "dist/site"), from = root) {
     const target = join(out, name);
     mkdirSync(dirname(target), { recursive: true });
     if (extname(file) === ".css") writeFileSync(target, packStyles(scaleType(joinStyles(file))));
-    else if (extname(file) === ".html") writeFileSync(target, nameOperator(joinPage(file)));
+    else if (extname(file) === ".html") writeFileSync(target, nameOperator(joinPage(file, source)));
     else cpSync(file, target);
     if (isHeavy(relative(source, file))) heavy.add(name);
   }
@@ -272,6 +272,7 @@ async function buildService(out = join(root, "dist/service")) {
   const isNoCode = (file) => extname(file) !== ".ts";
   for (const folder of ["pages", "samples"])
     cpSync(join(source, folder), join(out, folder), { recursive: true, filter: isNoCode });
+  for (const page of filesBelow(join(out, "pages"))) writeFileSync(page, joinPage(page));
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
