@@ -1,3 +1,4 @@
+import { changedElements } from "../kit/changed-elements";
 import { createLifetime } from "../kit/lifetime";
 import { RecentMap } from "../kit/recent-map";
 import type { InboxRow } from "../model/chat-records";
@@ -87,6 +88,7 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
     rowsBefore = [];
     peersBefore = new Set();
     revisionsOf = owner;
+    startAfresh();
   }
 
   function dropPhoto(photo: PeerPhoto): void {
@@ -138,24 +140,24 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
     sight.observe(node);
   }
 
-  function scan(): void {
+  /** Brings the photos of these elements up to date: they may be new, gone, or name somebody else. */
+  function follow(nodes: Iterable<HTMLElement>): void {
     const owner = getOwner();
     takeOwner(owner);
-    for (const photo of photos.values()) if (!isValid(photo)) dropPhoto(photo);
-    if (!owner || !isActive()) return;
-    for (const node of root.querySelectorAll<HTMLElement>(selector)) {
+    for (const node of nodes) {
       const photo = photos.get(node);
-      if (photo) enqueue(photo);
-      else bindElement(node, owner);
+      if (photo && isValid(photo)) {
+        enqueue(photo);
+        continue;
+      }
+      if (photo) dropPhoto(photo);
+      if (owner && isActive() && node.isConnected && node.matches(selector)) bindElement(node, owner);
     }
   }
+  const scan = () =>
+    follow([...Array.from(photos.values(), ({ node }) => node), ...root.querySelectorAll<HTMLElement>(selector)]);
 
-  const concerns = ({ type, addedNodes, removedNodes }: MutationRecord) =>
-    type === "attributes" ||
-    [...addedNodes, ...removedNodes].some(
-      (node) => node instanceof Element && (node.matches(selector) || node.querySelector(selector) !== null),
-    );
-  const changes = new MutationObserver((records) => records.some(concerns) && scan());
+  const changes = new MutationObserver((records) => follow(changedElements(records, selector)));
   changes.observe(root, { childList: true, subtree: true, attributeFilter: [attribute] });
   life.own(() => changes.disconnect());
   life.own(() => sight.disconnect());

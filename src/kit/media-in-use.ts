@@ -6,6 +6,9 @@ export const recordingMark = '[data-recording="1"], [aria-label="Заверши�
 /** Matches the open call screen, or the button that returns to it. */
 const callMark = "dialog[open] [data-remote], [data-resume-call]";
 
+/** Whatever the user records or calls with has one of these. */
+export const mediaMark = `${recordingMark}, ${callMark}`;
+
 export function isCallInProgress(page = document, events: Window | null = page.defaultView): boolean {
   try {
     return page.querySelector(callMark) !== null || events?.quilbaCallInProgress?.() === true;

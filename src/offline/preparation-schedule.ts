@@ -1,6 +1,7 @@
 import { announce } from "../kit/announce";
+import { changedElements } from "../kit/changed-elements";
 import { orElse, reportFault } from "../kit/faults";
-import { isMediaInUse } from "../kit/media-in-use";
+import { isMediaInUse, mediaMark } from "../kit/media-in-use";
 import type { PreparationProgress } from "./offline-preparation";
 
 /** After a shorter loss of the network no new preparation is needed. */
@@ -103,7 +104,10 @@ export function schedulePreparation({
     resumeAfterMedia = true;
     prepare();
   };
-  new MutationObserver(onMediaChange).observe(page.body, {
+  new MutationObserver((records) => {
+    // a call may end a moment after its screen has closed
+    if (wasBusy || changedElements(records, mediaMark).size > 0) onMediaChange();
+  }).observe(page.body, {
     childList: true,
     subtree: true,
     attributeFilter: ["open", "data-recording", "aria-label"],
