@@ -113,7 +113,7 @@ try {
     changed.push(await costOf(page, "inbox", write, () => news.waitFor()));
   }
   report(`${conversations} conversations, unchanged poll`, median(unchanged), "ms", 4);
-  report(`${conversations} conversations, one change`, median(changed), "ms", 16);
+  report(`${conversations} conversations, one change`, median(changed), "ms", 8);
 
   const [long = ""] = chats;
   const press = () =>

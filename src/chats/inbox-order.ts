@@ -17,15 +17,6 @@ const compareRows = (a: InboxRow, b: InboxRow): number =>
 /** The rows of one filter: pinned ones first, then the latest. Equal ones keep the server's order. */
 export function orderInbox(rows: readonly InboxRow[], filter: InboxFilter): InboxRow[] {
   const inArchive = filter === "archive";
-  const wanted: InboxRow[] = [];
-  // the server mostly sends the rows in order, and checking that is much cheaper than sorting a long list
-  let isOrdered = true;
-  let last: InboxRow | undefined;
-  for (const row of rows) {
-    if (Boolean(row.archived) !== inArchive || !isWanted[filter](row)) continue;
-    isOrdered &&= last === undefined || compareRows(last, row) <= 0;
-    last = row;
-    wanted.push(row);
-  }
-  return isOrdered ? wanted : wanted.sort(compareRows);
+  // rows that are in order already, as the server mostly sends them, cost one look each
+  return rows.filter((row) => Boolean(row.archived) === inArchive && isWanted[filter](row)).sort(compareRows);
 }

@@ -189,6 +189,27 @@ test("a poll touches only what changed, and what is being written stays", async 
   expect(find("small").textContent).toBe("Черновик: ещё пишу");
 });
 
+test("news from far below touch no other row of a long list, and it doesn't grow for ever", async () => {
+  inbox = Array.from({ length: 200 }, (_, place) => row(`${place}`, { updated: now - 1000 - place }));
+  const list = createList();
+  await list.chats();
+  const first = names();
+  const seen: MutationRecord[] = [];
+  const changes = new MutationObserver((records) => seen.push(...records));
+  changes.observe(find("#inboxList"), { childList: true, subtree: true, attributes: true, characterData: true });
+  const write = async (place: number) => {
+    const news = row(`${place}`, { updated: now + 200 - place });
+    inbox = [news, ...inbox.filter(({ id }) => id !== news.id)];
+    await list.pollInbox();
+  };
+  await write(199);
+  expect(seen.map(({ addedNodes, removedNodes }) => [addedNodes.length, removedNodes.length])).toEqual([[1, 0]]);
+  expect(names()).toEqual(["199", ...first]);
+  for (let place = 198; place > 130; place -= 1) await write(place);
+  expect(names().length).toBeLessThan(2 * first.length);
+  expect(names()).toEqual(inbox.slice(0, names().length).map(({ id }) => id));
+});
+
 test("an answer that is the same object is not looked at, but the clock goes on", async () => {
   const answer = [row("one", { mute_until: now + 10_000 })];
   replies.inbox = () => answer;

@@ -65,8 +65,10 @@ export function createChatList(options: ChatListOptions) {
   function renderChatList(): void {
     drawnAt = now();
     // the app's icon can wait until the list is drawn, and so can a look into the queue
-    setTimeout(updateUnreadBadge, 0, state.chats);
-    if (main.querySelector("#inboxList")) setTimeout(() => showWaitingChats().catch(unheard));
+    setTimeout(() => {
+      void updateUnreadBadge(state.chats);
+      showWaitingChats().catch(unheard);
+    });
     invitations?.draw();
     drawRows();
   }
@@ -80,7 +82,11 @@ export function createChatList(options: ChatListOptions) {
     const found = search.draw(list, { rows, filter: inboxFilter, moment, limit: rowLimit });
     rowCount = found ?? rows.length;
     if (found !== null) return;
-    const views = rows.slice(0, rowLimit).map((row) => chatRowView(row, moment));
+    // the list ends where it ended: for each new row above, to take one away below would cost as much again
+    const last = list.lastElementChild?.getAttribute("data-chat");
+    const end = rows.findIndex(({ id }) => id === last) + 1;
+    const count = end > rowLimit + rowsAtOnce ? rowLimit : Math.max(end, rowLimit);
+    const views = rows.slice(0, count).map((row) => chatRowView(row, moment));
     if (views.length > 0) patchList(list, views, "data-chat", (view) => view.id, renderInboxRow, isSameChatRow);
     else if (!list.querySelector(".empty")) fill(list, emptyList(state.chats.length === 0 && hasScreen("people")));
   }

@@ -14,9 +14,11 @@ export function findChangedRows(
   before: readonly InboxRow[],
   after: readonly InboxRow[],
 ): Record<"before" | "after", InboxRow[]> {
-  const known = new Map<string, InboxRow>();
-  for (const row of before) known.set(row.id, row);
-  const changed = after.filter((row) => {
+  const shift = before.length - after.length;
+  // a row that hasn't changed is the same object in both, and most of a long list stands below the lowest change
+  const end = after.findLastIndex((row, place) => row !== before[place + shift]) + 1;
+  const known = new Map(before.slice(0, end + shift).map((row) => [row.id, row]));
+  const changed = after.slice(0, end).filter((row) => {
     const old = known.get(row.id);
     return !old || isChanged(old, row);
   });

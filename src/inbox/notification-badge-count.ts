@@ -17,11 +17,12 @@ export function notificationBadgeCount(
   owner: string | null,
 ): number {
   if (!owner) return 0;
-  const seen = { chat: new Set<string>(), group: new Set<string>() };
+  const seen = new Set<string>();
   let sum = missed?.owner === owner ? counted(missed.unread) : 0;
   for (const { scope, id, unread } of rows) {
-    if (seen[scope].has(id)) continue;
-    seen[scope].add(id);
+    const key = unread > 0 && `${scope} ${id}`;
+    if (!key || seen.has(key)) continue;
+    seen.add(key);
     sum += counted(unread);
   }
   return Math.min(most, sum);

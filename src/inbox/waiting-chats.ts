@@ -36,10 +36,10 @@ export function createWaitingChats({ app, main, readWaiting }: WaitingChatsOptio
     const ticket = reads.take();
     const waiting = await readWaiting(owner);
     if (!ticket.isCurrent()) return;
-    const listed = new Set(app.state.chats.map(({ id }) => id));
+    const isListed = (target: string) => app.state.chats.some(({ id }) => id === target);
     const lost = new Map<string, QueuedMessage>();
     for (const entry of waiting)
-      if (!listed.has(entry.target) && (entry.status === "pending" || !lost.has(entry.target)))
+      if ((entry.status === "pending" || !lost.has(entry.target)) && !isListed(entry.target))
         lost.set(entry.target, entry);
     patchList(area, [...lost.values()], "data-waiting-chat", ({ target }) => target, waitingChatRow, sameData);
   };
