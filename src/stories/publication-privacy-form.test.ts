@@ -9,6 +9,7 @@ const contacts = [
 let form: HTMLFormElement;
 let isCurrent: boolean;
 let events: EventTarget;
+const notice = vi.fn();
 /** All requests, each with the functions that answer it. */
 let asked: { body?: unknown; answer: (reply: unknown) => void; fail: (error: Error) => void }[];
 
@@ -18,13 +19,14 @@ beforeEach(() => {
   isCurrent = true;
   events = new EventTarget();
   asked = [];
+  notice.mockClear();
 });
 
 const request = (path: string, body?: unknown) => {
   expect(path).toBe("publication-privacy");
   return new Promise<unknown>((answer, fail) => asked.push({ body, answer, fail }));
 };
-const bind = () => bindPublicationPrivacy(form, { request, isCurrent: () => isCurrent, events });
+const bind = () => bindPublicationPrivacy(form, { request, isCurrent: () => isCurrent, notice, events });
 const choice = () => form.elements.namedItem("audience") as HTMLSelectElement;
 const group = () => form.querySelector("fieldset") as HTMLElement;
 const line = () => group().querySelector("[role=status]") as HTMLElement;
@@ -138,4 +140,14 @@ test("an answer for a form that has gone changes nothing", async () => {
   asked[1]?.answer({ audience: "all", excluded: [], contacts });
   await vi.waitFor(() => expect(flags()).toBe("101"));
   expect([choice().value, choice().disabled]).toEqual(["contacts_except", true]);
+  expect(notice).not.toHaveBeenCalled();
+});
+
+test("whoever closes the form hears that his publications may still be seen by all", async () => {
+  await open({});
+  choose("contacts_except");
+  isCurrent = false;
+  asked[1]?.fail(new Error("Нет связи."));
+  const told = "Нет подтверждения, что настройка «Кто увидит» сохранена. Нет связи.";
+  await vi.waitFor(() => expect(notice.mock.lastCall?.[0]).toBe(told));
 });

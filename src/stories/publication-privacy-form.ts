@@ -1,4 +1,5 @@
 import { FieldError } from "../forms/field-error";
+import { tellWhenLeft } from "../forms/left-form";
 import { showStatus } from "../forms/status-line";
 import { elementOf, fill, html } from "../kit/html";
 import { isRecord, messageOf, textOf } from "../kit/records";
@@ -19,6 +20,7 @@ export interface PublicationPrivacyOptions {
   request: (path: string, body?: unknown) => Promise<unknown>;
   /** The form is still open, for the same account. */
   isCurrent: () => boolean;
+  notice: (text: string) => void;
   events?: EventTarget;
 }
 
@@ -32,6 +34,8 @@ const audiences: readonly Audience[] = ["all", "contacts", "contacts_except"];
 const stricterOf = (one: string, other: Audience): Audience =>
   audiences.findLast((audience) => audience === one || audience === other) ?? other;
 const path = "publication-privacy";
+/** Whoever has closed the form believes that the others see nothing any more. */
+const unconfirmed = "Нет подтверждения, что настройка «Кто увидит» сохранена.";
 
 function readPrivacy(value: unknown): PublicationPrivacy {
   const audience = isRecord(value) && audiences.find((one) => one === value.audience);
@@ -54,7 +58,7 @@ const peopleOf = ({ contacts, excluded }: PublicationPrivacy) => [
  */
 export async function bindPublicationPrivacy(
   form: HTMLFormElement,
-  { request, isCurrent, events = window }: PublicationPrivacyOptions,
+  { request, isCurrent, notice, events = window }: PublicationPrivacyOptions,
 ): Promise<PublicationPrivacyForm> {
   const flags = form.dataset;
   const choice = form.elements.namedItem("audience") as HTMLSelectElement;
@@ -132,7 +136,8 @@ export async function bindPublicationPrivacy(
     rest(true);
     showStatus(line, "Сохраняем…");
     try {
-      const privacy = readPrivacy(await request(path, { audience: choice.value, excluded }));
+      const send = () => request(path, { audience: choice.value, excluded });
+      const privacy = readPrivacy(await tellWhenLeft(send, { isCurrent, notice, text: unconfirmed }));
       if (!isCurrent()) return;
       settled = privacy.audience;
       choice.value = settled;

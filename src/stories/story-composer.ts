@@ -78,7 +78,7 @@ export function openSection(app: App) {
       isQueued: async (id) => (await publisher.list(owner)).some((entry) => entry.id === id),
     });
     const privacy = draft.then(() =>
-      bindPublicationPrivacy(form, { request: (path, body) => api(path, body, owner), isCurrent }),
+      bindPublicationPrivacy(form, { request: (path, body) => api(path, body, owner), isCurrent, notice }),
     );
 
     formRun("#postForm", async ({ body }) => {
