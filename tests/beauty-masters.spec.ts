@@ -67,6 +67,8 @@ test("whoever has looked at one of the masters that he has found comes back to a
     await service.signIn(context, "Анна");
     const page = await context.newPage();
     await page.goto(`${service.address}/beauty.html`);
+    // the browser forgets a page that it keeps for Back when a new worker takes over
+    await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
     await page.locator("#beautySearch [name=q]").fill("укладка");
     await page.getByRole("button", { name: "Найти" }).click();
     await expect(page.locator(".offer")).toHaveCount(1);

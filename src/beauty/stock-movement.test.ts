@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from "vitest";
+import { hasUnsavedForm } from "../kit/edited-forms";
 import { fill } from "../kit/html";
 import { ApiError } from "../kit/request-json";
 import { useDevice } from "../store/store-testing";
@@ -38,6 +39,7 @@ async function openWindow(store = openDevice()) {
   await movement.restore();
   const field = (id: string) => form.elements.namedItem(id) as HTMLInputElement;
   return {
+    unfold: () => form.closest("details")?.setAttribute("open", ""),
     reason: () => field("reason").value,
     isOpen: () => !field("reason").disabled,
     type(reason: string) {
@@ -118,4 +120,22 @@ test("a movement that another window repeats in the same moment is booked once",
   isFaster = true;
   expect(await second.press()).toBe("Движение сохранено");
   expect([isFaster, second.reason(), reasons()]).toEqual([false, "", ["Брак"]]);
+});
+
+test("whoever leaves a movement that the device couldn't keep is asked first", async () => {
+  const device = openDevice();
+  let isFull = true;
+  const page = await openWindow({
+    ...device,
+    async updateSnapshot(...write) {
+      if (isFull) throw new DOMException("full", "QuotaExceededError");
+      return device.updateSnapshot(...write);
+    },
+  });
+  page.unfold();
+  page.type("Брак");
+  await expect.poll(() => hasUnsavedForm(document)).toBe(true);
+  isFull = false;
+  page.type("Брак, две банки");
+  await expect.poll(() => hasUnsavedForm(document)).toBe(false);
 });

@@ -1,9 +1,11 @@
 import { emptyFields, fieldsOf, fillFields, readFields } from "../forms/form-fields";
 import { foldForm } from "../forms/kept-content";
+import { followSaving } from "../forms/kept-mark";
 import { orElse, unheard } from "../kit/faults";
 import { uuid } from "../kit/ids";
 import { isRecord } from "../kit/records";
 import { ApiError } from "../kit/request-json";
+import { accountChanged } from "../store/device-record";
 import {
   type ReadyMovement,
   readMovement,
@@ -88,13 +90,14 @@ export function bindMovementForm(
     const own = uuid();
     revision = own;
     const saveDraft = () => outbox.saveDraft(owner, business, body, own, epoch);
-    saves = saves
-      .then(async () => {
-        if (await saveDraft()) return true;
-        // somebody has signed in anew, with the same account
-        epoch = (await outbox.draft(owner, business)).epoch;
-        return saveDraft();
-      })
+    const saving = saves.then(async () => {
+      if (await saveDraft()) return true;
+      // somebody has signed in anew, with the same account
+      epoch = (await outbox.draft(owner, business)).epoch;
+      if (await saveDraft()) return true;
+      throw accountChanged();
+    });
+    saves = followSaving(form, saving)
       .catch(orElse(false))
       .then((isSaved) => {
         if (!isSaved) tell("Черновик пока не сохранён на устройстве. Не закрывайте экран.", true);
