@@ -8,7 +8,7 @@ interface Place {
   target: Element;
   /** The element and all around it, from the inside out. */
   path: { element: Element; next: Element | null; previous: Element | null }[];
-  /** Finds the element again after its screen was drawn anew; empty if nothing tells it from others. */
+  /** See `twinOf`. */
   twin: string;
   /** Finds the same button in another row. */
   kind: string;
@@ -20,16 +20,25 @@ const anyControl = "a[href], button, summary, [tabindex]";
 const patienceMs = 10_000;
 const workMs = 60_000;
 
+const marksOf = (element: Element): Attr[] =>
+  [...element.attributes].filter(({ name }) => name.startsWith("data-") || name === "name");
+
+/** Finds this element again after its screen was drawn anew; empty if nothing tells it from others. */
+function twinOf(element: Element): string {
+  if (element.id) return `#${CSS.escape(element.id)}`;
+  const marks = marksOf(element).map(({ name, value }) => `[${name}="${CSS.escape(value)}"]`);
+  return marks.length > 0 ? element.localName + marks.join("") : "";
+}
+
 function placeOf(target: Element): Place {
   const path: Place["path"] = [];
   for (let element: Element | null = target; element && element !== document.body; element = element.parentElement)
     path.push({ element, next: element.nextElementSibling, previous: element.previousElementSibling });
-  const marks = [...target.attributes].filter(({ name }) => name.startsWith("data-") || name === "name");
-  const twin = marks.map(({ name, value }) => `[${name}="${CSS.escape(value)}"]`).join("");
+  const marks = marksOf(target);
   return {
     target,
     path,
-    twin: target.id ? `#${CSS.escape(target.id)}` : twin && target.localName + twin,
+    twin: twinOf(target),
     kind: marks.length > 0 ? target.localName + marks.map(({ name }) => `[${name}]`).join("") : "",
   };
 }
@@ -47,6 +56,18 @@ function take(element: Element | null | undefined): boolean {
 
 const takeFirst = (root: Element, selector: string): boolean =>
   selector !== "" && (root.matches(selector) && take(root) ? true : [...root.querySelectorAll(selector)].some(take));
+
+/**
+ * When a list was drawn anew without the row of `target`: gives the focus to the same button in the next row that is
+ * still there, else in the previous one.
+ */
+function takeNeighbour({ target, kind }: Place, oldList: Element, root: Element | undefined): boolean {
+  const old = kind ? [...oldList.querySelectorAll(kind)] : [];
+  const at = old.indexOf(target);
+  if (at < 0 || !root) return false;
+  const drawn = new Map([...root.querySelectorAll(kind)].map((element) => [twinOf(element), element]));
+  return [...old.slice(at + 1), ...old.slice(0, at).reverse()].some((element) => take(drawn.get(twinOf(element))));
+}
 
 /** Makes a heading or a list able to take the focus, without adding it to those that Tab stops at. */
 function takeWhole(element: Element): boolean {
@@ -91,6 +112,10 @@ export function keepFocus(): void {
     if (element instanceof HTMLDialogElement) return true;
     const around = path.slice(gone + 1).map((step) => step.element);
     if (twin && around.some((part) => takeFirst(part, twin))) return true;
+    if (takeNeighbour(place, element, around.at(-1))) {
+      standIn = document.activeElement;
+      return false;
+    }
     for (const row of [next, previous]) {
       if (!row || !isShown(row) || !(takeFirst(row, kind) || takeFirst(row, anyControl))) continue;
       // a pane that only covers another one gives the focus back
@@ -98,9 +123,9 @@ export function keepFocus(): void {
       standIn = document.activeElement;
       return false;
     }
-    const list = around[0];
-    const heading = list?.querySelector("h1, h2, h3");
-    if ((heading && takeWhole(heading)) || (list && takeWhole(list))) standIn = document.activeElement;
+    // an empty list says nothing: what stands above it does
+    const heading = around.map((part) => part.querySelector("h1, h2, h3")).find(Boolean);
+    if ([heading, around[0]].some((part) => part && takeWhole(part))) standIn = document.activeElement;
     return false;
   }
 
