@@ -22,6 +22,7 @@ test("news has a sender, in its conversation and outside of it", async ({ anna, 
 
   await boris.getByRole("button", { name: /^Анна/ }).click();
   await expect(boris.getByRole("heading", { name: "Анна" })).toHaveCount(1);
+  await expect(boris).toHaveTitle("Анна — Квилба");
   await write(boris, "Здравствуй");
   await expect(log.getByRole("article")).toHaveText([/^Анна: Привет/, /^Вы: Здравствуй/]);
   const menu = log.getByRole("button", { name: "Действия с сообщением" });
@@ -51,6 +52,41 @@ test("the very first message is said, and what a search has found", async ({ ann
   await boris.getByRole("button", { name: "Поиск переписки" }).click();
   await boris.getByRole("textbox", { name: "Поиск переписки" }).fill("Анна");
   await expect(heard(boris, /^Чатов найдено: [1-9]/)).toHaveCount(1);
+
+  await openApp(boris, service, "#market");
+  const wanted = boris.getByRole("textbox", { name: "Поиск объявлений" });
+  await wanted.fill("кресло");
+  await wanted.press("Enter");
+  await expect(heard(boris, "Найдено: 1")).toHaveCount(1);
+  await wanted.fill("Такого нет");
+  await wanted.press("Enter");
+  await expect(heard(boris, "Ничего не найдено")).toHaveCount(1);
+
+  await boris.goto(`${service.address}/beauty.html`);
+  await boris.getByRole("searchbox", { name: "Услуга, специалист или клиника" }).fill("Стрижка");
+  await boris.getByRole("searchbox", { name: "Услуга, специалист или клиника" }).press("Enter");
+  await expect(heard(boris, "Найдено: 1")).toHaveCount(1);
+  await boris.getByRole("button", { name: "Свободное время" }).press("Enter");
+  await expect(heard(boris, /^Найдено: \d\d$/)).toHaveCount(1);
+});
+
+test("an own message is read once, whatever its way", async ({ anna }) => {
+  await anna.getByRole("log").evaluate((log) => {
+    const said: string[] = [];
+    Object.assign(window, { said });
+    new MutationObserver((changes) => {
+      for (const { target, addedNodes } of changes) {
+        const place = target instanceof Element ? target : target.parentElement;
+        if (place?.closest("[aria-live], [role=status], [role=log]")?.ariaLive === "off") continue;
+        said.push(...[...addedNodes].map(({ textContent }) => textContent ?? ""));
+      }
+    }).observe(log, { childList: true, subtree: true });
+  });
+  await write(anna, "Привет");
+  await expect(anna.getByRole("img", { name: "Принято сервером" })).toBeVisible();
+  expect(await anna.evaluate(() => (window as unknown as { said: string[] }).said)).toEqual([
+    expect.stringMatching(/^Вы: Привет/),
+  ]);
 });
 
 test("after a recording the focus is still in the conversation", async ({ boris, service }) => {
@@ -140,7 +176,7 @@ test("a booking page keeps the focus where something was pressed", async ({ bori
   await expect(focused(boris)).toHaveCount(1);
 });
 
-test("in forced colours the icons and the bubbles can still be seen", async ({ anna }) => {
+test("in forced colours icons, bubbles and fields can still be seen", async ({ anna, service }) => {
   await write(anna, "Привет");
   await anna.emulateMedia({ forcedColors: "active" });
 
@@ -160,6 +196,8 @@ test("in forced colours the icons and the bubbles can still be seen", async ({ a
   for (const name of ["Настройки переписки", "Прикрепить файл", "Действия с сообщением"])
     expect(await countColours(anna.getByRole("button", { name })), name).toBeGreaterThan(1);
   await expect(anna.getByRole("article")).toHaveCSS("outline-style", "solid");
+  await openApp(anna, service, "#people");
+  await expect(anna.locator("label", { has: anna.getByLabel("Роль") })).toHaveCSS("outline-style", "solid");
 });
 
 test("with a zoom of 400 % there is room for messages, and the search comes when it is wanted", async ({ anna }) => {

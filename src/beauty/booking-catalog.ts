@@ -1,5 +1,6 @@
 import { html, type Markup } from "../kit/html";
 import { keepSame } from "../kit/same-data";
+import { sayFound } from "../kit/say";
 import { type OfferedService, type OwnPlace, readOwnPlace, readServices } from "./booking-records";
 import type { BookingPage, BookingScreen } from "./booking-screen";
 import { createOffers } from "./service-offers";
@@ -94,6 +95,8 @@ export function createCatalog(page: BookingPage): BookingScreen {
     async beautySearch({ fields }) {
       const price = await findServices(fields);
       foldConditions();
+      // the line below the results says itself that there are none
+      if (services?.length) sayFound(services.length);
       return price;
     },
   });

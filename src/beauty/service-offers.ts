@@ -6,6 +6,7 @@ import { counted, decimal, shortDateTime } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { money } from "../kit/money";
+import { sayFound } from "../kit/say";
 import type { BeautyPage } from "./beauty-page";
 import { type FreeTime, type OfferedService, readFreeTimes, readVisits } from "./booking-records";
 import { createCardList, daysOf } from "./booking-screen";
@@ -74,7 +75,10 @@ export function createOffers(page: BeautyPage, onBooked: () => void) {
 
   page.buttons({
     write: (peer) => openMemberChat(page, peer),
-    free: readTimes,
+    async free(service) {
+      await readTimes(service);
+      sayFound(times.get(service)?.length ?? 0);
+    },
     async book(slot, button) {
       const service = button.closest<HTMLElement>("[data-offer]")?.dataset.offer ?? "";
       const { title = "", price = 0 } = services.find(({ id }) => id === service) ?? {};

@@ -4,6 +4,7 @@ import { unheard } from "../kit/faults";
 import { elementOf, fill, type Markup } from "../kit/html";
 import { onDemand } from "../kit/on-demand";
 import { messageOf } from "../kit/records";
+import { sayFound } from "../kit/say";
 import type { Listing } from "../model/listing";
 import { readFilter, savePreference } from "../territory/search-preferences";
 import { listingStatus } from "../worker/listing-rows";
@@ -58,6 +59,8 @@ export function openMarketPage(app: App, options: ListingPageOptions) {
   let drawnCabinet: string | undefined;
   /** The listings have been read: until then nothing is counted. */
   let isKnown = false;
+  /** Somebody has searched, and waits to hear what was found. */
+  let isAwaited = false;
   words.defaultValue = view.q ?? "";
 
   const listings = offerListings({ app, page: options, root, rest, path: () => "listings?mine=all", show: showFound });
@@ -116,10 +119,14 @@ export function openMarketPage(app: App, options: ListingPageOptions) {
     const found = selectListings(inView(all, view, owner), view);
     setText(part(".results-head h2"), listingCount(found.length));
     cards.set(found);
+    if (isAwaited) sayFound(found.length);
+    isAwaited = false;
     return found.length === 0 && nothingFound(tabOf(view));
   }
 
   function openView(next: MarketView): void {
+    // another tab tells its own name
+    isAwaited = tabOf(next) === tabOf(view);
     view = next;
     savePreference(owner, "market", view);
     drawTools();

@@ -83,7 +83,9 @@ export function showVoiceControls(options: VoiceControlsOptions): void {
 
   function showState(): void {
     time.textContent = `${isPaused() ? "Пауза" : "Запись"} ${clock(seconds)}`;
-    pause.textContent = isPaused() ? "Возобновить" : "Пауза";
+    const next = isPaused() ? "Возобновить" : "Пауза";
+    // written each second, it would be read aloud each second
+    if (pause.textContent !== next) pause.textContent = next;
   }
 
   pause.onclick = () => {

@@ -40,7 +40,9 @@ export function queuedMessageControls(row: Controlled, uploadLabel: string | nul
     : isWaiting && html` data-message-waiting="1" aria-label="${statusTexts[status]}"`;
   const retry = retryTexts[status];
   const canCancel = status === "pending" || status === "sent";
-  return html`${isLarge && largeFile(row)}<span role="status"${mark}>${text}</span>${
+  // the message itself has been read aloud; how it travels would follow three times, and a large file each percent
+  const isQuiet = isWaiting || status === "sent";
+  return html`${isLarge && largeFile(row)}<span role="status"${isQuiet && html` aria-live="off"`}${mark}>${text}</span>${
     retry && html`<button type="button" data-queue-retry aria-label="${retry}">${retry}</button>`
   }${canCancel && html`<button type="button" data-queue-cancel="${id}">Отменить отправку</button>`}`;
 }

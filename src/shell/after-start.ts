@@ -23,10 +23,11 @@ function sayNewMessages(isOpen: (chat: string) => boolean): void {
 /** Gives the page the title of its screen, which is what somebody hears of a window or a tab. */
 function followTitle(main: HTMLElement): void {
   const headings = main.getElementsByTagName("h1");
+  const conversation = "#chatSpace > h2";
   const app = document.title;
   const write = () => {
     // long words have soft hyphens
-    const name = headings[0]?.textContent?.replaceAll("\u00AD", "");
+    const name = (main.querySelector(conversation) ?? headings[0])?.textContent?.replaceAll("\u00AD", "");
     const title = name ? `${name} — Квилба` : app;
     if (document.title !== title) document.title = title;
   };
