@@ -85,9 +85,7 @@ test("what is written off is written off once: with a failing service, a killed 
 
   // what the other window shows has been sent from this one
   await fillMove(page, "0.5", "Пробник");
-  await expect
-    .poll(async () => page.evaluate(() => (document.querySelector("#move") as HTMLFormElement).checkValidity()))
-    .toBe(true);
+  await expect.poll(async () => page.evaluate(() => document.querySelector("#move")?.matches(":valid"))).toBe(true);
   await openStock(other, network.address);
   await expect(move(other).locator("[name=reason]")).toHaveValue("Пробник");
   await button(page).click();
