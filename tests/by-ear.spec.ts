@@ -1,3 +1,4 @@
+import { setTimeout } from "node:timers/promises";
 import type { Locator, Page } from "@playwright/test";
 import { startCall, test as withCalls } from "./callers";
 import { expect, openApp } from "./service";
@@ -87,6 +88,25 @@ test("an own message is read once, whatever its way", async ({ anna }) => {
   expect(await anna.evaluate(() => (window as unknown as { said: string[] }).said)).toEqual([
     expect.stringMatching(/^Вы: Привет/),
   ]);
+});
+
+test("who has no conversation yet counts among what is found, however late his name comes", async ({
+  browser,
+  service,
+}) => {
+  // a service worker would send the request past the route
+  const context = await browser.newContext({ serviceWorkers: "block" });
+  await service.signIn(context, "Вера");
+  const vera = await context.newPage();
+  await vera.route("**/api/people?*", async (route) => {
+    await setTimeout(700);
+    await route.continue();
+  });
+  await openApp(vera, service);
+  await vera.getByRole("button", { name: "Поиск переписки" }).click();
+  await vera.getByRole("textbox", { name: "Поиск переписки" }).fill("Гузель");
+  await expect(heard(vera, "Чатов найдено: 1")).toHaveCount(1);
+  await context.close();
 });
 
 test("after a recording the focus is still in the conversation", async ({ boris, service }) => {

@@ -154,8 +154,6 @@ export function createInboxSearch({ app, main, openChat, needProfile, drawRows, 
       if (!isCurrent() || !search) return;
       search = { ...search, ...change };
       drawRows();
-      // the line above the messages tells of those
-      if ("catalog" in change) say(`Чатов найдено: ${rowsFound}`);
     };
 
     async function searchCatalog(): Promise<void> {
@@ -195,8 +193,16 @@ export function createInboxSearch({ app, main, openChat, needProfile, drawRows, 
       if (result) updateSearch({ hits: result.hits, complete: result.complete && !isPageOffline(), searching: false });
     }
 
-    searchCatalog().catch(() => updateSearch({ catalogSearching: false, catalogError: true }));
-    searchPeople().catch(unheard);
+    /** Chats, people and communities are one list. The line above the messages tells of those. */
+    async function searchRows(): Promise<void> {
+      await Promise.all([
+        searchCatalog().catch(() => updateSearch({ catalogSearching: false, catalogError: true })),
+        searchPeople().catch(unheard),
+      ]);
+      if (isCurrent()) say(`Чатов найдено: ${rowsFound}`);
+    }
+
+    searchRows().catch(unheard);
     searchMessages().catch((error: unknown) => updateSearch({ searching: false, error: messageOf(error) }));
   }
 
