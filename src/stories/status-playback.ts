@@ -1,3 +1,4 @@
+import { hasKeys } from "../forms/writing-line";
 import type { Lifetime } from "../kit/lifetime";
 import { isCallInProgress } from "../kit/media-in-use";
 import { releaseMedia } from "../kit/release-media";
@@ -49,9 +50,14 @@ export function playStatus(options: StatusPlaybackOptions): void {
 
   /**
    * The next status replaces the buttons, so it waits for a press on one of them, and for whoever goes through them by
-   * keyboard. The dialog itself has put the focus on the first one.
+   * keyboard. The dialog itself has put the focus on the first one, also for somebody who uses a finger or a mouse.
    */
-  const isPressing = () => dialog.querySelector("button:active, :focus-visible:not(.viewer-close)") !== null;
+  let isPointing = !hasKeys();
+  life.listen(dialog, "pointermove", () => {
+    isPointing = true;
+  });
+  const isPressing = () =>
+    dialog.querySelector(`button:active, :focus-visible${isPointing ? ":not(.viewer-close)" : ""}`) !== null;
 
   async function start(): Promise<void> {
     soundButton.hidden = true;
