@@ -251,6 +251,34 @@ test("screens and dialogs have names, and keys do what they promise", async ({ a
   await expect(boris.getByRole("tab", { selected: true })).toBeFocused();
 });
 
+test("equal buttons say what they are about", async ({ boris, service }) => {
+  for (const [address, name, about] of [
+    ["app#people", "Написать", "Илья Громов"],
+    ["app#groups", "Посмотреть и вступить", "Кружок по интересам"],
+    ["app#vb", "Подписаться", "Тимур Сафин"],
+    ["beauty.html", "Свободное время", "Стрижка и укладка"],
+  ] as const) {
+    await boris.goto("about:blank");
+    await boris.goto(`${service.address}/${address}`);
+    const described = boris.getByRole("button", { name, description: about });
+    await expect(described.first(), address).toBeVisible();
+  }
+});
+
+test("a status waits for whoever goes through it by keyboard", async ({ boris, service }) => {
+  await openApp(boris, service, "#stories");
+  await boris.getByRole("button", { name: "Статусы: Соня Юсупова" }).press("Enter");
+  const progress = boris.getByRole("dialog").getByRole("progressbar").first();
+  await expect(progress).toBeVisible();
+  await boris.waitForTimeout(1000);
+  await expect(progress).toHaveAttribute("value", "0");
+  // somebody who watches with the mouse sees it move
+  await boris.keyboard.press("Escape");
+  await boris.getByRole("button", { name: "Статусы: Соня Юсупова" }).click();
+  await boris.mouse.move(600, 400);
+  await expect(progress).not.toHaveAttribute("value", "0");
+});
+
 test("games tell how they stand", async ({ page, service }) => {
   const open = async (game: string) => {
     // the same address again would go on with the game before

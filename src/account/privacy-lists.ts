@@ -18,12 +18,16 @@ function readMembers(value: unknown): Member[] {
   return value.filter(isRecord).map((row) => ({ id: text(row.id), name: text(row.name), city: text(row.city) }));
 }
 
-const contactCard = ({ id, name, city }: Member): Markup => html`<article class="card"><h3>${name}</h3><p>${city}</p>
-  <div class="text-actions"><button class="text-button" type="button" data-privacy-remove="contacts" data-user="${id}">Убрать из контактов</button>
-    <button class="text-button danger" type="button" data-block="${id}">Заблокировать</button></div></article>`;
+const contactCard = ({
+  id,
+  name,
+  city,
+}: Member): Markup => html`<article class="card"><h3 id="member-${id}">${name}</h3><p>${city}</p>
+  <div class="text-actions"><button class="text-button" type="button" data-privacy-remove="contacts" data-user="${id}" aria-describedby="member-${id}">Убрать из контактов</button>
+    <button class="text-button danger" type="button" data-block="${id}" aria-describedby="member-${id}">Заблокировать</button></div></article>`;
 
-const blockCard = ({ id, name }: Member): Markup => html`<article class="card"><h3>${name}</h3>
-  <div class="text-actions"><button class="text-button" type="button" data-privacy-remove="blocks" data-user="${id}">Разблокировать</button></div></article>`;
+const blockCard = ({ id, name }: Member): Markup => html`<article class="card"><h3 id="blocked-${id}">${name}</h3>
+  <div class="text-actions"><button class="text-button" type="button" data-privacy-remove="blocks" data-user="${id}" aria-describedby="blocked-${id}">Разблокировать</button></div></article>`;
 
 const section = (title: string, cards: Markup[], nobody: string): Markup =>
   html`<h2 class="section-title">${title}</h2>${cards.length > 0 ? html`<div class="cards">${cards}</div>` : html`<p class="lead">${nobody}</p>`}`;

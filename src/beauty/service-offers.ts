@@ -33,13 +33,13 @@ function serviceCard(service: OfferedService, account: string, times?: readonly 
   const isOwn = owner === account;
   const where = [...place, ...(distance === null ? [] : [`${decimal(distance)}\u00A0км`])].join(" · ");
   return html`<article class="card offer" data-offer="${id}">${photo && html`<img class="photo" src="${photo}" alt="Фото специалиста" loading="lazy">`}
-    <h3>${title}</h3><p>${[master, business].filter(Boolean).join(" · ")}</p>${where && html`<p>${where}</p>`}
+    <h3 id="offer-${id}">${title}</h3><p>${[master, business].filter(Boolean).join(" · ")}</p>${where && html`<p>${where}</p>`}
     <b>${minutes}\u00A0мин · ${money(price)}</b>${rating(service)}${address && html`<p>${address}</p>`}
     <div class="card-actions">${phone && html`<a class="icon-only" data-icon="call" href="tel:${phone.replace(/[^\d+]/g, "")}">${phone}</a>`}
       ${email && html`<a class="icon-only" data-icon="mail" href="mailto:${email}">${email}</a>`}
-      ${!isOwn && service.takesMessages && html`<button class="icon-only" type="button" data-icon="chats" data-write="${owner}">Написать в QUILBA</button>`}
+      ${!isOwn && service.takesMessages && html`<button class="icon-only" type="button" data-icon="chats" data-write="${owner}" aria-describedby="offer-${id}">Написать в QUILBA</button>`}
       <a class="text-button" href="/beauty-specialist.html?owner=${encodeURIComponent(owner)}">Статусы · посты · рилсы · объявления · вакансии</a>
-      ${!isOwn && html`<button class="secondary" type="button" data-free="${id}">Свободное время</button><a class="text-button" href="/beauty-waitlist.html?service=${encodeURIComponent(id)}">Лист ожидания · предложить другой салон</a>`}
+      ${!isOwn && html`<button class="secondary" type="button" data-free="${id}" aria-describedby="offer-${id}">Свободное время</button><a class="text-button" href="/beauty-waitlist.html?service=${encodeURIComponent(id)}">Лист ожидания · предложить другой салон</a>`}
       <div class="times">${times && timesOf(times)}</div></div></article>`;
 }
 

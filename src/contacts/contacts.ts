@@ -1,5 +1,6 @@
 import { openPublicContactProfile } from "../account/demo-public-profile";
 import { tellFieldRules } from "../forms/field-rules";
+import { hasKeys } from "../forms/writing-line";
 import { openPageAccount } from "../frame/page-account";
 import { withDeadline } from "../kit/deadline";
 import { ask } from "../kit/dialogs";
@@ -228,8 +229,8 @@ async function startAddressBook(): Promise<void> {
 part<HTMLFormElement>("#contactSearchForm").onsubmit = (event) => {
   event.preventDefault();
   search.dispatchEvent(new Event("input", { bubbles: true }));
-  // closes the on-screen keyboard, so that the results are visible
-  search.blur();
+  // closes the on-screen keyboard, so that the results are visible; with keys of one's own, one types on
+  if (!hasKeys()) search.blur();
 };
 /** Inside the Android app, the page shows the phone's own address book instead. */
 async function startPhonebook(plugin: QuilbaPhoneContacts): Promise<void> {

@@ -32,11 +32,11 @@ function wayIn({ membership, access }: GroupRecord): string {
 export function communityCard(group: GroupRecord, owner: string): Markup {
   const [icon, glyph] = signs[group.format];
   return html`<article class="card community" data-community="${group.id}"><span class="avatar group-avatar" data-icon="${icon}" aria-hidden="true">${glyph}</span>
-    <h3 dir="auto">${group.title}</h3><p>${group.topic} · ${group.format}</p>
+    <h3 id="community-${group.id}" dir="auto">${group.title}</h3><p>${group.topic} · ${group.format}</p>
     <p class="about" dir="auto">${group.description}</p>
     <p>${[group.city, group.district].filter(Boolean).join(" · ")}</p><p>Создатель: ${group.author}</p>
-    ${group.owner !== owner && html`<button class="icon-only" type="button" data-icon="chats" data-peer="${group.owner}" title="Написать создателю">Написать создателю</button>`}
-    <button class="secondary" type="button" data-group="${group.id}">${wayIn(group)}</button></article>`;
+    ${group.owner !== owner && html`<button class="icon-only" type="button" data-icon="chats" data-peer="${group.owner}" aria-describedby="community-${group.id}" title="Написать создателю">Написать создателю</button>`}
+    <button class="secondary" type="button" data-group="${group.id}" aria-describedby="community-${group.id}">${wayIn(group)}</button></article>`;
 }
 
 /** The catalogue of communities, the ways to join one, and the pages of forums. The others open as conversations. */

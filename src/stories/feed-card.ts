@@ -28,7 +28,8 @@ function reach(post: FeedPost): string {
 const grouped = (count = 0): string => String(count).replace(/\B(?=(\d{3})+$)/g, "\u00a0");
 
 function counts({ id, liked = false, likes, comments, saved = false }: FeedPost): Markup {
-  const action = (name: string) => html`type="button" data-post-action="${name}" data-post-id="${id}"`;
+  const action = (name: string) =>
+    html`type="button" data-post-action="${name}" data-post-id="${id}" aria-describedby="by-${id}"`;
   return html`<div class="post-counts">
     <button ${action("like")} data-icon="heart" aria-label="Нравится · ${grouped(likes)}" aria-pressed="${String(liked)}"><span class="glyph">${liked ? "♥" : "♡"} </span>${grouped(likes)}</button>
     <button ${action("comments")} data-icon="chats">Ответы · ${grouped(comments)}</button>
@@ -39,7 +40,7 @@ function counts({ id, liked = false, likes, comments, saved = false }: FeedPost)
 function links(post: FeedPost, owner: string, route: FeedRoute): Markup | false {
   const { id, author, kind, pinned, following } = post;
   const action = (name: string, text: string | Markup, danger = false) =>
-    html`<button class="text-button${danger && " danger"}" type="button" data-post-action="${name}" data-post-id="${id}">${text}</button>`;
+    html`<button class="text-button${danger && " danger"}" type="button" data-post-action="${name}" data-post-id="${id}" aria-describedby="by-${id}">${text}</button>`;
   const pin = pinned ? html`<span class="glyph">⚑ </span>Открепить` : "Закрепить в сетке · до 3";
   const own = () => [
     kind === "story" && action("highlight", "В Актуальное"),
@@ -55,7 +56,7 @@ function links(post: FeedPost, owner: string, route: FeedRoute): Markup | false 
         ]
       : []),
     post.allow_messages === true &&
-      html`<button class="text-button" type="button" data-peer="${author}">Написать автору</button>`,
+      html`<button class="text-button" type="button" data-peer="${author}" aria-describedby="by-${id}">Написать автору</button>`,
   ];
   const buttons = (author === owner ? own() : foreign()).filter((button) => button !== false);
   return buttons.length > 0 && html`<div class="text-actions">${buttons}</div>`;
@@ -66,7 +67,7 @@ export function postCard(post: FeedPost, owner: string, route: FeedRoute): Marku
   const line = [city, date(created), shared_id && "репост"].filter(Boolean).join(" · ");
   const why = route === "vb" && [topic, reason].filter(Boolean).join(" · ");
   return html`<article class="post" id="${cardId(id)}">
-    <header class="post-head"><span class="avatar" data-peer-avatar="${author}">${initials(name)}</span><div><b dir="auto">${name}</b><small>${line}</small></div></header>
+    <header class="post-head"><span class="avatar" data-peer-avatar="${author}">${initials(name)}</span><div><b id="by-${id}" dir="auto">${name}</b><small>${line}</small></div></header>
     ${body && html`<p class="post-body" dir="auto">${body}</p>`}
     ${why && html`<p class="post-note">${why}</p>`}
     ${material(post)}
