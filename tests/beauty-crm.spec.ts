@@ -95,6 +95,24 @@ test("a month that is chosen while the branch of the address is looked up stays 
   await expect(page.locator("#month")).toHaveValue("2031-01");
 });
 
+test("an empty table speaks of a form only where there is one", async ({ page, service }) => {
+  const byForm = page.getByText("Пока нет записей. Добавьте первую через форму.");
+  const missing = {
+    journal: "выберите конкретный объект",
+    schedule: "Выберите объект",
+    documents: "Для документа добавьте",
+  };
+  for (const [name, text] of Object.entries(missing)) {
+    await page.goto(`${service.address}/beauty-crm.html?business=salon#${name}`);
+    const banner = page.locator(".banner", { hasText: text });
+    await expect(banner).toBeVisible();
+    // the table stands right above the sentence that says what has to come first
+    await expect(page.locator("#content").getByText("Пока нет записей.").first()).toHaveText("Пока нет записей.");
+  }
+  await page.goto(`${service.address}/beauty-crm.html?business=salon&branch=mira#schedule`);
+  await expect(byForm.first()).toBeVisible();
+});
+
 test("a client whose answer was lost is one client, and a changed text becomes another", async ({ page, service }) => {
   const network = await openFaultyNetwork(service);
   await openClients(page, network);

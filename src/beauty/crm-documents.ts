@@ -46,9 +46,13 @@ const stateName = ({ isReviewed }: CrmDocument): string => (isReviewed ? "Про
 const documentDeeds = ({ id, isReviewed }: CrmDocument): Markup =>
   html`<button class="icon-only" type="button" data-icon="print" data-doc-print="${id}" title="Открыть для печати">Открыть для печати</button>${!isReviewed && html`<button class="icon-only" type="button" data-icon="check" data-doc-review="${id}" title="Отметить проверенным">Отметить проверенным</button>`}`;
 
+const canWrite = (view: CrmView, templates: readonly DocumentTemplate[]): boolean =>
+  templates.length > 0 && recordOptions(view, "client").length > 0;
+
 const documentsCard = (
   view: CrmView,
   papers: readonly CrmDocument[],
+  templates: readonly DocumentTemplate[],
 ): Markup => html`<section class="card"><h2>Документы организации</h2>
   <p>Создавайте экземпляры по своим шаблонам. Данные клиента и цена услуги фиксируются в момент создания. Печать и внутренняя проверка не означают получение подписи.</p>
   ${longTable(
@@ -57,6 +61,7 @@ const documentsCard = (
     papers,
     (paper) =>
       html`<tr>${fact(moment(paper.created))}${what(paper.title)}${fact(view.name(paper.client))}${fact(state(paper.isReviewed ? "confirmed" : "draft", stateName(paper)))}${deeds(documentDeeds(paper))}</tr>`,
+    { nothing: canWrite(view, templates) ? undefined : noRecords },
   )}
   <p class="hint">Показаны последние 200 экземпляров выбранного объекта. Электронная подпись и медицинские формы здесь не подключены.</p></section>`;
 
@@ -64,8 +69,7 @@ const documentsCard = (
 const placeOf = ({ place }: CrmView): Markup => html`data-business="${place.business}" data-branch="${place.branch}"`;
 
 function documentForm(view: CrmView, templates: readonly DocumentTemplate[]): Markup {
-  const clients = recordOptions(view, "client");
-  if (templates.length === 0 || clients.length === 0)
+  if (!canWrite(view, templates))
     return html`<p class="banner">Для документа добавьте клиента и шаблон организации.</p>`;
   return html`<div class="adding"><div class="card"><h2>Создать экземпляр</h2>
     <form id="document-create" ${placeOf(view)} data-once>${choice(
@@ -73,7 +77,7 @@ function documentForm(view: CrmView, templates: readonly DocumentTemplate[]): Ma
       "Шаблон",
       templates.map(({ id, title, version }) => [id, `${title} · версия ${version}`]),
     )}
-      ${choice("client", "Клиент", clients)}
+      ${choice("client", "Клиент", recordOptions(view, "client"))}
       ${choice("service", "Услуга для подстановки цены", [["", "Не выбрана"], ...recordOptions(view, "catalog", "service")])}
       <button class="secondary">Создать черновик</button></form></div></div>`;
 }
@@ -156,7 +160,7 @@ export const documentsPanel: CrmPart = {
   draw(view) {
     if (!isRecord(view.documents)) return html``;
     const templates = readTemplates(view.documents);
-    return html`${documentsCard(view, readDocuments(view.documents))}${documentForm(view, templates)}${versionsCard(view, templates)}`;
+    return html`${documentsCard(view, readDocuments(view.documents), templates)}${documentForm(view, templates)}${versionsCard(view, templates)}`;
   },
   bind,
 };

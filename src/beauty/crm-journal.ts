@@ -68,6 +68,9 @@ function visitRow(view: CrmView, { payload, record, id }: JournalRow, day: strin
   )}${deeds(buttonsOf({ id, payload, record }))}</tr>`;
 }
 
+/** Visits and shifts belong to one branch: a new one needs a chosen branch, an existing one has its own. */
+const hasBranch = ({ place, editing }: CrmView, kind: string) => place.branch !== "" || editing?.kind === kind;
+
 function visitsTable(view: CrmView, visits: readonly JournalRow[]): Markup {
   /** The first visits of each day. */
   const days = new Map<JournalRow, string>();
@@ -79,11 +82,12 @@ function visitsTable(view: CrmView, visits: readonly JournalRow[]): Markup {
   }
   const today = [...days].find(([, day]) => day === shortDate(Date.now()))?.[0];
   const heads = ["Дата", "Клиент", "Услуга / сотрудник", ">Цена", "Статус", ""];
-  return longTable("visits", heads, visits, (visit) => visitRow(view, visit, days.get(visit) ?? null), today);
+  const nothing = hasBranch(view, "appointment") ? undefined : noRecords;
+  return longTable("visits", heads, visits, (visit) => visitRow(view, visit, days.get(visit) ?? null), {
+    start: today,
+    nothing,
+  });
 }
-
-/** Visits and shifts belong to one branch: a new one needs a chosen branch, an existing one has its own. */
-const hasBranch = ({ place, editing }: CrmView, kind: string) => place.branch !== "" || editing?.kind === kind;
 
 const priceInRubles = (view: CrmView, service: CrmRecord): number =>
   priceOf(view, service, view.editing?.branch || view.place.branch).kopecks / 100;
@@ -186,10 +190,11 @@ export const schedule: CrmPart = {
           deeds(actions(resource)),
         ]),
       );
+    const canAdd = hasBranch(view, "schedule");
     return html`
-      ${longTable("shifts", ["Сотрудник", "Начало", "Окончание", ""], shifts, shiftRow)}
+      ${longTable("shifts", ["Сотрудник", "Начало", "Окончание", ""], shifts, shiftRow, { nothing: canAdd ? undefined : noRecords })}
       ${
-        hasBranch(view, "schedule")
+        canAdd
           ? mainForms(view, {
               kind: "schedule",
               fields: html`${choice("staff", "Сотрудник", staffOptions(view))}

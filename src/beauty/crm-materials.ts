@@ -175,11 +175,12 @@ function technicalCards(view: CrmView, { items, recipes }: CrmMaterials): Markup
       ${fact(amount(recipe.quantity, recipe.unit), "Норма")}${fact(kopecks(recipe.unit_cost), "За единицу")}
       ${deeds(html`<button class="icon-only" type="button" data-icon="edit" data-recipe-edit="${index}" title="Изменить">Изменить</button><button class="icon-only danger" type="button" data-icon="trash" data-recipe-remove="${index}" title="Убрать из техкарты">Убрать из техкарты</button>`)}</tr>`,
   );
+  const canAdd = services.length > 0 && items.length > 0;
   return html`<section class="card"><h2>Техкарты процедур</h2>
     <p>Норма задаётся в единицах склада с точностью до 0,001. Себестоимость — за одну полную единицу. Изменения действуют на будущие выполнения; уже списанные материалы и их стоимость сохраняются.</p>
-    ${table(["Услуга", "Материал", "Норма", "За единицу", ""], rows)}
+    ${table(["Услуга", "Материал", "Норма", "За единицу", ""], rows, canAdd ? undefined : noRecords)}
     ${
-      services.length > 0 && items.length > 0
+      canAdd
         ? html`<h3>Добавить или изменить норму</h3>
           <form id="recipe" data-business="${view.place.business}" data-once>${choice("serviceKey", "Услуга", services)}${choice("item", "Материал", itemChoices(items))}
             ${quantityField("Расход на процедуру")}

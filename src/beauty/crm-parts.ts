@@ -29,7 +29,7 @@ export const deeds = (content: Markup | string): Markup => html`<td class="row-a
 export const state = (id: unknown, text: string): Markup =>
   html`<span class="state" data-state="${String(id)}">${text}</span>`;
 
-/** Where nobody adds a row by a form: the salon's work leaves it. */
+/** Where there is no form to add a row by: the salon's work leaves it, or something else has to come first. */
 export const noRecords = html`<p class="hint">Пока нет записей.</p>`;
 const addFirst = html`<p class="hint">Пока нет записей. Добавьте первую через форму.</p>`;
 
@@ -40,14 +40,17 @@ const headsOf = (heads: readonly string[]): Markup =>
 export const table = (heads: readonly string[], rows: readonly Markup[], nothing = addFirst): Markup =>
   rows.length === 0 ? nothing : html`<div><table class="records">${headsOf(heads)}<tbody>${rows}</tbody></table></div>`;
 
-/** A table that may have thousands of rows: those far from the view are never drawn. `name` is unique on the page. */
+/**
+ * A table that may have thousands of rows: those far from the view are never drawn. `name` is unique on the page,
+ * `start` is the row that is in view at first.
+ */
 export const longTable = <Item extends { id: string }>(
   name: string,
   heads: readonly string[],
   items: readonly Item[],
   draw: (item: Item) => Markup,
-  start?: Item,
-): Markup => (items.length === 0 ? addFirst : tableOf(name, { heads: headsOf(heads), items, row: draw, start }));
+  { start, nothing = addFirst }: { start?: Item | undefined; nothing?: Markup | undefined } = {},
+): Markup => (items.length === 0 ? nothing : tableOf(name, { heads: headsOf(heads), items, row: draw, start }));
 
 /** A row of the table that belongs to a record: the one that is being changed stands out. */
 export const row = (view: CrmView, record: CrmRecord | null, cells: readonly Markup[]): Markup =>
