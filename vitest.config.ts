@@ -7,8 +7,7 @@ import { operatorConstants } from "./scripts/operator.mjs";
 import { browserArgs } from "./scripts/test-browser.mjs";
 
 /**
- * Lets the browser keep the modules for the whole run. Otherwise every test file would ask for each of them again, which
- * took half of the work. While somebody edits (`vitest` without "run") they may change at any time.
+ * Lets the browser keep the modules for the whole run; otherwise every test file would ask for each of them again. While somebody edits (`vitest` without "run") they may change at any time.
  */
 const keptModules: Plugin = {
   name: "kept-modules",
@@ -62,6 +61,8 @@ export default defineConfig({
         test: {
           name: "node",
           include: ["service/**/*.test.ts", "scripts/**/*.test.ts"],
+          // the service's modules keep nothing from one test for the next, so many files share them
+          isolate: false,
           // one test builds the site three times: a busy machine needs most of the usual 5 s for it
           testTimeout: 30_000,
         },
