@@ -1,4 +1,5 @@
 import { failureText } from "../kit/request-json";
+import { say } from "../kit/say";
 
 export interface CardActionOptions<Card> {
   isCurrent: () => boolean;
@@ -31,6 +32,8 @@ export function createCardAction<Card>(
       const changed = await change();
       if (!isCurrent() || !card.isConnected) return;
       card.replaceWith(draw(changed));
+      // the numbers in the new card are to be seen only
+      say("Готово");
     } catch (error) {
       if (isCurrent()) tell(failureText(error));
     } finally {
