@@ -124,6 +124,9 @@ withCalls("a call says who calls, and the focus stays on its screen", async ({ a
   await boris.getByRole("button", { name: "Ответить на входящий звонок" }).press("Enter");
   await expect(boris.getByRole("dialog", { name: "Разговор: Анна" })).toBeVisible();
   await expect(focused(boris)).toHaveCount(1);
+  await boris.getByRole("button", { name: "Завершить" }).press("Enter");
+  await expect(boris.getByRole("dialog")).toBeHidden();
+  await expect(focused(boris)).toHaveCount(1);
 });
 
 test("on a phone the focus goes into the conversation and comes back to its row", async ({ anna, boris }) => {

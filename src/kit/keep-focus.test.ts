@@ -74,6 +74,15 @@ test("a dialog gives the focus back to the row from which it was opened, or to t
   }
 });
 
+test("a dialog that has opened by itself leads to the screen below it", async () => {
+  const dialog = elementOf(html`<dialog><button>Принять</button></dialog>`) as HTMLDialogElement;
+  document.body.append(dialog);
+  dialog.showModal();
+  dialog.close();
+  await expect.poll(focused).toBe("h2");
+  dialog.remove();
+});
+
 test("whoever ends his typing isn't called back", async () => {
   fill(find("main"), html`<input><button data-open="a"></button>`);
   find("input").focus();

@@ -108,8 +108,11 @@ export function keepFocus(): void {
       return findHeir(origin);
     }
     const { element, next, previous } = path[gone] as Place["path"][number];
-    // nothing had the focus before this dialog opened
-    if (element instanceof HTMLDialogElement) return true;
+    // nothing had the focus before this dialog opened by itself: one goes on with the screen below it
+    if (element instanceof HTMLDialogElement) {
+      [...document.querySelectorAll("main :is(h1, h2)")].some(takeWhole);
+      return true;
+    }
     const around = path.slice(gone + 1).map((step) => step.element);
     if (twin && around.some((part) => takeFirst(part, twin))) return true;
     if (takeNeighbour(place, element, around.at(-1))) {
