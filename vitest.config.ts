@@ -7,7 +7,8 @@ import { operatorConstants } from "./scripts/operator.mjs";
 import { browserArgs } from "./scripts/test-browser.mjs";
 
 /**
- * Lets the browser keep the modules for the whole run; otherwise every test file would ask for each of them again. While somebody edits (`vitest` without "run") they may change at any time.
+ * Lets the browser keep the modules for the whole run; otherwise every test file would ask for each of them again. While
+ * somebody edits (`vitest` without "run"), they may change at any time.
  */
 const keptModules: Plugin = {
   name: "kept-modules",
