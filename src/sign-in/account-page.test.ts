@@ -106,6 +106,7 @@ test("what was chosen before the channels came over a slow line stays, and nothi
   });
   const opened = openPage("/login?new=1", { "/auth/config": () => config });
   await expect.poll(() => text("#title")).toBe("Регистрация в QUILBA");
+  expect(document.title).toBe("Регистрация в QUILBA");
   choose("phone", "8 916 123-45-67");
   expect([text("#availability"), submit().disabled]).toEqual(["", true]);
   answer(Response.json({ email: true, phone: true, callcheck: true }));

@@ -38,6 +38,12 @@ type Mode = keyof typeof modes;
 
 const noServer = "Не удалось связаться с сервером";
 
+/** Names the step in its heading and in the page's title, which is what somebody hears first. */
+function nameScreen(name: string): void {
+  say("title", name);
+  document.title = name;
+}
+
 /** Selects confirmation by a call for a registration, if that is offered. */
 function preferCall(form: ContactForm): void {
   if (part("start").dataset.authMode === "register" && form.isOffered("callcheck")) form.choose("callcheck");
@@ -59,7 +65,7 @@ function openSignIn(flow: ContactFlow, isNew: boolean): HTMLElement {
     flow.closeConfirmation();
     say("error", "");
     say("status", modes[mode].status);
-    say("title", modes[mode].title);
+    nameScreen(modes[mode].title);
     for (const button of tabs.querySelectorAll("button")) button.ariaPressed = String(button.dataset.authMode === mode);
     form.update();
   }
@@ -89,7 +95,7 @@ const addAccount = () => html`<section class="add-account" aria-label="Пере�
 
 /** After a registration, the account page shows only the offer of a PIN. Answers false when that couldn't be loaded. */
 async function offerPin(call: AuthCall): Promise<boolean> {
-  say("title", "Добавить защиту PIN?");
+  nameScreen("Добавить защиту PIN?");
   document.body.classList.add("pin-offer-screen");
   try {
     await mountPinSettings({ before: part("logout"), call, error: part("error") });
@@ -160,7 +166,7 @@ export async function startAccountPage({
   }
 
   if (!isSignIn) {
-    say("title", "Вход и безопасность");
+    nameScreen("Вход и безопасность");
     part("authTabs").hidden = true;
     flow.form.purpose = "link";
     start.before(elementOf(addAccount()));
