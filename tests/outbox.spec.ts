@@ -108,6 +108,28 @@ test("with its photo, although the page is loaded anew, both answers are lost an
   await network.close();
 });
 
+test("and a photo on its way doesn't share the line with itself after a restart", async ({ context, service }) => {
+  const network = await openFaultyNetwork(service);
+  const { page, target, anna, arrived } = await openChat(context, service, network);
+  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  let onTheirWay = 0;
+  network.onCall = ({ url, socket }) => {
+    if (url !== "/api/upload") return;
+    onTheirWay += 1;
+    socket.once("close", () => {
+      onTheirWay -= 1;
+    });
+  };
+  network.next("POST /api/upload", "no answer");
+  await sendPhoto(page, anna, target, "Ладога");
+  await expect.poll(() => onTheirWay).toBe(1);
+  await page.goto("about:blank");
+  await expect.poll(() => onTheirWay).toBe(0);
+  await openApp(page, network);
+  await expect.poll(arrived, { timeout: 30_000 }).toEqual(["Ладога"]);
+  await network.close();
+});
+
 test("although the server takes no message for a while: it is asked less and less", async ({ context, service }) => {
   const network = await openFaultyNetwork(service);
   const { page, arrived } = await openChat(context, service, network);

@@ -73,6 +73,8 @@ const isProbe = ({ headers }: Request) => headers.get("x-quilba-connectivity-pro
 
 /** The server answers each piece of a file in this time. A line that is silent for longer counts as lost. */
 const longestPieceMs = 30_000;
+/** How long the file of a message, at most 15 MiB, may fill the line. */
+const longestFileMs = 15 * 60_000;
 
 /** Whole files, and pieces of large ones. */
 const isUpload = ({ pathname }: URL): boolean => pathname.startsWith("/api/upload");
@@ -104,9 +106,12 @@ export function createOfflineHandlers({
    * Counts the outcomes of requests. A failure of a request that began before the newest outcome says nothing any more.
    */
   let networkRevision = 0;
-  /** How many files are on their way, when the last piece of one left, and when the server last answered anything. */
+  /**
+   * How many files are on their way through the worker, until when others may be on theirs, and when the server last
+   * answered anything.
+   */
   let uploads = 0;
-  let pieceAt = Number.NEGATIVE_INFINITY;
+  let fullUntil = Number.NEGATIVE_INFINITY;
   let reachedAt = Number.NEGATIVE_INFINITY;
   /**
    * True after a read has waited in vain. The next reads then wait only a moment, until the server answers one in time.
@@ -122,9 +127,11 @@ export function createOfflineHandlers({
     if (isReached) reachedAt = clock();
   }
 
+  const isCutOff = () => !isOnline() && !networkVerified;
+
   /** An upload can fill a slow line, so that reads beside it wait in vain. */
   const isLineFull = (error: unknown) =>
-    isTimeout(error) && (uploads > 0 || clock() - pieceAt < longestPieceMs) && clock() - reachedAt < longestPieceMs;
+    isTimeout(error) && (uploads > 0 || clock() < fullUntil) && clock() - reachedAt < longestPieceMs;
 
   function tellPages(reason: Reason, saved?: number): void {
     if (reason === "network") notify(true, saved);
@@ -320,8 +327,15 @@ export function createOfflineHandlers({
 
     /** For a piece of a large file that leaves without `mutation`. Each follows an answer of the server. */
     pieceLeaves(): void {
-      pieceAt = clock();
+      fullUntil = Math.max(fullUntil, clock() + longestPieceMs);
       noteOutcome(true);
+    },
+
+    /** For the file of a message, which leaves in one request without `mutation`; false when that has to refuse it. */
+    fileLeaves(): boolean {
+      if (isCutOff()) return false;
+      fullUntil = clock() + longestFileMs;
+      return true;
     },
 
     /** Answers a GET of saved data. */
@@ -373,7 +387,7 @@ export function createOfflineHandlers({
      * nobody presses a button to hear what the device believes.
      */
     async mutation(request: Request, url: URL): Promise<Response> {
-      if (!isOnline() && !networkVerified) {
+      if (isCutOff()) {
         notify(true);
         return offlineError("Нет сети. Отправка и изменения недоступны. Текст остаётся в черновике.");
       }

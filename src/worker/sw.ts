@@ -57,7 +57,10 @@ async function tellPages(message: object): Promise<void> {
 const notify: NetworkNotice = (offline, saved, detail) => {
   tellPages({ type: "quilba-network", offline, saved, ...detail }).catch(unheard);
 };
-const { api, mutation, pieceLeaves } = createOfflineHandlers({ notify, store: withLargeCopies(offlineStore) });
+const { api, mutation, pieceLeaves, fileLeaves } = createOfflineHandlers({
+  notify,
+  store: withLargeCopies(offlineStore),
+});
 const controller = createMessageQueueController();
 const background = createBackgroundMessageSync({ controller });
 const entrusted = createEntrustedTexts({ controller });
@@ -172,6 +175,8 @@ self.addEventListener("fetch", (event) => {
     // only the browser's own way tells the page how much of a piece has left
     pieceLeaves();
   } else if (request.method !== "GET") {
+    // a worker would go on sending after a reload, beside the new page, and browsers end its requests after 5 minutes
+    if (path === "/api/upload" && request.headers.has("x-quilba-upload-id") && fileLeaves()) return;
     if (/^\/(api|auth)\//.test(path)) event.respondWith(mutation(request, url));
   } else if (offlineJsonPath(path) || offlineMediaPath(path)) {
     const failed = () => offlineError("Локальная копия не открылась. Подключитесь для повторного сохранения данных.");
