@@ -13,6 +13,8 @@ export interface DictationResult {
   due: number;
   /** Asks the user to check a date or time that was guessed, is over or doesn't exist. Else empty. */
   warning: string;
+  /** Whether the named day or time doesn't exist. */
+  isImpossible: boolean;
 }
 
 /** 10:30, 10.30, 5.06, 5/6/2027, 10.03.26. The word "в" before it tells a time from a date. */
@@ -180,10 +182,11 @@ export function parseDictation(text: string, now: number = Date.now(), isPlanned
     else date.setHours(hour, time.minutes);
   }
 
+  const isImpossible = warning !== "";
   if (calendar && !warning) {
     if (!isDayNamed) warning = "Дата не названа: выбран сегодня. Проверьте время.";
     else if (date.getTime() < thisMinute) warning = "Названное время уже прошло. Проверьте дату и время.";
     else if (!time && moved !== "time") warning = "Время не названо. Проверьте время.";
   }
-  return { text, calendar, due: date.getTime(), warning };
+  return { text, calendar, due: date.getTime(), warning, isImpossible };
 }

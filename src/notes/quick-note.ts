@@ -56,8 +56,8 @@ function openQuickNote(app: App, owner: string): void {
     due.required = destination.value === "calendar";
     due.parentElement?.toggleAttribute("hidden", !due.required);
     if (due.required && !chosen.has(due)) due.value = localDateInput(found.due);
-    // what was set by hand is no guess
-    part("[data-date-hint]").textContent = chosen.has(due) ? "" : found.warning;
+    // what was set by hand is no guess, but the text may still name a day that doesn't exist
+    part("[data-date-hint]").textContent = chosen.has(due) && !found.isImpossible ? "" : found.warning;
   }
 
   function readDue(): number | null {
