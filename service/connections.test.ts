@@ -86,3 +86,17 @@ test("whoever sends requests without waiting for the answers is cut off", async 
   expect(answered).toBeLessThan(20);
   expect(await ask(await open(), "/")).toBe("200");
 });
+
+test("a refused body is read to its end, and its connection goes on; of many that never end none stays", async () => {
+  const refuse = async (sent: number) => {
+    const socket = await open();
+    socket.write(`POST / HTTP/1.1\r\nhost: app.localhost\r\ncontent-length: 2000000\r\n\r\n`);
+    socket.write(Buffer.alloc(sent));
+    expect(String((await once(socket, "data"))[0])).toContain("404");
+    return socket;
+  };
+  expect(await ask(await refuse(2_000_000), "/")).toBe("200");
+  const endless = await Promise.all(Array.from({ length: 10 }, () => refuse(1_000_000)));
+  await Promise.all(endless.map(untilClosed));
+  expect(await ask(await refuse(2_000_000), "/")).toBe("200");
+});

@@ -1,5 +1,6 @@
-import { createServer, type Server } from "node:http";
+import { createServer, type IncomingMessage, type Server } from "node:http";
 import type { Socket } from "node:net";
+import { finished } from "node:stream";
 import { getRequestListener, type HttpBindings } from "@hono/node-server";
 import type { Context } from "hono";
 import { inTurns } from "./turns";
@@ -15,6 +16,30 @@ export function keepConnection({ env }: Context): void {
 
 /** Browsers and proxies wait for the answer before they use a connection again. */
 const mostUnanswered = 10;
+
+/** How many refused bodies are read to their end at the same time, and for how long. */
+const mostDiscarded = 4;
+const discardMs = 500;
+let discarded = 0;
+
+/**
+ * Reads what is still on its way of a refused body, because a browser looks at the answer only when it has sent
+ * everything. When strangers send many of them, the others are cut off: to read them all would fill the memory.
+ */
+function discardRest(incoming: IncomingMessage): void {
+  const { socket } = incoming;
+  if (discarded >= mostDiscarded) {
+    socket.destroySoon();
+    return;
+  }
+  discarded += 1;
+  const timer = setTimeout(() => socket.destroySoon(), discardMs);
+  finished(incoming, () => {
+    clearTimeout(timer);
+    discarded -= 1;
+  });
+  incoming.resume();
+}
 
 export interface Listening {
   fetch: Parameters<typeof getRequestListener>[0];
@@ -33,7 +58,7 @@ export function listen({ fetch, port, mostIdle = 1000 }: Listening, onReady: () 
   const unanswered = new WeakMap<Socket, number>();
   const hostname = "127.0.0.1";
   const answer = inTurns(
-    getRequestListener(fetch, { hostname }),
+    getRequestListener(fetch, { hostname, autoCleanupIncoming: false }),
     ({ socket }) => unanswered.get(socket) === Number.POSITIVE_INFINITY,
   );
 
@@ -58,6 +83,7 @@ export function listen({ fetch, port, mostIdle = 1000 }: Listening, onReady: () 
     unanswered.set(socket, before + 1);
     idle.delete(socket);
     await answer(incoming, outgoing);
+    if (!incoming.complete) discardRest(incoming);
     const left = (unanswered.get(socket) ?? 1) - 1;
     unanswered.set(socket, left);
     if (left === 0) rest(socket);
