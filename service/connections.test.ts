@@ -97,6 +97,7 @@ test("a refused body is read to its end, and its connection goes on; of many tha
   };
   expect(await ask(await refuse(2_000_000), "/")).toBe("200");
   const endless = await Promise.all(Array.from({ length: 10 }, () => refuse(1_000_000)));
-  await Promise.all(endless.map(untilClosed));
+  await Promise.all(endless.map((socket) => socket.destroyed || untilClosed(socket)));
+  await setTimeout(50);
   expect(await ask(await refuse(2_000_000), "/")).toBe("200");
 });

@@ -1,6 +1,5 @@
 import { createServer, type IncomingMessage, type Server } from "node:http";
 import type { Socket } from "node:net";
-import { finished } from "node:stream";
 import { getRequestListener, type HttpBindings } from "@hono/node-server";
 import type { Context } from "hono";
 import { inTurns } from "./turns";
@@ -34,10 +33,15 @@ function discardRest(incoming: IncomingMessage): void {
   }
   discarded += 1;
   const timer = setTimeout(() => socket.destroySoon(), discardMs);
-  finished(incoming, () => {
+  const end = () => {
     clearTimeout(timer);
     discarded -= 1;
-  });
+    incoming.off("end", end);
+    socket.off("close", end);
+  };
+  // an answered request doesn't hear that its connection has closed
+  incoming.once("end", end);
+  socket.once("close", end);
   incoming.resume();
 }
 
