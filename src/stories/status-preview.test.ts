@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { userEvent } from "vitest/browser";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import type { FeedPost } from "./feed-post";
 import { bindStatusPreview } from "./status-preview";
@@ -23,10 +24,12 @@ let list: HTMLElement;
 let seen: Set<string>;
 let screen: ReturnType<typeof bindStatusPreview>;
 
-beforeEach(() => {
+beforeEach(async () => {
   life = createLifetime();
   seen = new Set();
-  document.body.innerHTML = `<main><div class="posts"></div></main>`;
+  document.body.innerHTML = `<main><button type="button">Статусы</button><div class="posts"></div></main>`;
+  // without a first press the browser takes everybody for somebody at the keys, for whom a status waits
+  await userEvent.click(document.querySelector("button") as HTMLElement);
   list = document.querySelector(".posts") as HTMLElement;
 });
 afterEach(() => {
@@ -109,7 +112,7 @@ const standstills: Record<string, () => () => void> = {
   },
   "somebody at the keys who has come to a button"() {
     const button = viewer().querySelector(".viewer-actions button") as HTMLButtonElement;
-    button.focus();
+    button.focus({ focusVisible: true });
     return () => button.blur();
   },
   "a photo in the answer"() {
