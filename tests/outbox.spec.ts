@@ -1,3 +1,5 @@
+import { randomBytes } from "node:crypto";
+import { readFileSync } from "node:fs";
 import type { BrowserContext, Page } from "@playwright/test";
 import { openFaultyNetwork } from "./faulty-network";
 import { bundleModule } from "./module-page";
@@ -127,6 +129,32 @@ test("and a photo on its way doesn't share the line with itself after a restart"
   await expect.poll(() => onTheirWay).toBe(0);
   await openApp(page, network);
   await expect.poll(arrived, { timeout: 30_000 }).toEqual(["Ладога"]);
+  await network.close();
+});
+
+test("and a large photo goes on where the page and the service worker were ended", async ({ context, service }) => {
+  const network = await openFaultyNetwork(service);
+  await context.grantPermissions(["background-sync"], { origin: network.address });
+  const { page, arrived } = await openChat(context, service, network);
+  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  const offsets: number[] = [];
+  network.onCall = ({ url, headers }) => {
+    if (url?.startsWith("/api/upload-staging/chunk")) offsets.push(Number(headers["x-quilba-upload-offset"]));
+  };
+  const lake = readFileSync("service/samples/lake.jpg");
+  const buffer = Buffer.concat([lake, randomBytes(6_000_000)]);
+  await page.locator("#chatUpload").setInputFiles({ name: "Ладога.jpg", mimeType: "image/jpeg", buffer });
+  network.next("POST /api/upload-staging/chunk", "no answer");
+  await send(page, "Ладога");
+  await expect.poll(() => offsets).toEqual([0]);
+  // browsers end a worker that sends for five minutes
+  const platform = await context.newCDPSession(page);
+  await platform.send("ServiceWorker.enable");
+  await platform.send("ServiceWorker.stopAllWorkers");
+  await page.reload();
+  await expect.poll(arrived, { timeout: 30_000 }).toEqual(["Ладога"]);
+  expect(offsets.length).toBeGreaterThan(2);
+  expect(offsets).toEqual([...new Set(offsets)]);
   await network.close();
 });
 

@@ -3,6 +3,7 @@ import type { Hono } from "hono";
 import { longestMessage } from "../../src/model/longest-texts";
 import { idOf, readBody, textOf } from "../body";
 import { addFile, forgetLostUpload, needOwnFile } from "../media/files";
+import { dropUpload } from "../media/staging";
 import { needSpace } from "../media/storage";
 import { once } from "../once";
 import { Refusal } from "../refusal";
@@ -70,6 +71,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       run("insert or ignore into cancelled (account, message) values (?, ?)", account, id);
       if (one("select 1 from messages where id = ? and sender = ?", id, account)) deleteMessage(service, id);
     });
+    dropUpload(service, account, id);
     return context.json({ ok: true, cancelled: true });
   });
 

@@ -150,6 +150,14 @@ test("a file stays as long as a device tries to send its message, and a week mor
   expect((await anna.post("/api/upload-staging", form)).body.code).toBe("UPLOAD_EXPIRED");
 });
 
+test("who takes a message back takes no room any more with what has arrived of its file", async () => {
+  const { id } = (await anna.post("/api/upload-staging", form)).body;
+  await chunk(id, 0);
+  await anna.post("/api/message-cancel", { scope: "chat", target: "boris", id: form.requestId });
+  expect(existsSync(pathOf(world.service, id))).toBe(false);
+  expect((await chunk(id, 1024 * 1024)).status).toBe(410);
+});
+
 test("cancelled, published and expired stages say what they are", async () => {
   const cancel = (requestId: string) => anna.post("/api/upload-staging/cancel", { confirm: true, requestId });
   const early = await cancel("never-seen-before");

@@ -59,6 +59,13 @@ function removeBytes(service: Service, id: string, state: Stage["state"]): void 
   rmSync(pathOf(service, id), { force: true });
 }
 
+/** Deletes what has arrived of the file of a cancelled message, whose id names the upload. */
+export function dropUpload(service: Service, account: string, message: string): void {
+  const unfinished = "select id from stages where account = ? and request = ? and state in ('uploading', 'verified')";
+  const stage = service.one<{ id: string }>(unfinished, account, message);
+  if (stage) removeBytes(service, stage.id, "cancelled");
+}
+
 /** Ends uploads that nobody has continued for a week, also finished ones whose message hasn't arrived. */
 export function hourly(service: Service): void {
   const old = service.all<{ id: string }>(

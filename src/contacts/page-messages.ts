@@ -1,7 +1,8 @@
 import { unheard } from "../kit/faults";
 import { createLargeAttachmentSupport } from "../large-files/large-attachment-support";
 import { registerBackgroundMessages } from "../outbox/background-message-sync";
-import { keptText, waitsForNetwork } from "../outbox/kept-text";
+import { waitsForNetwork } from "../outbox/held-message";
+import { keptText } from "../outbox/kept-text";
 import { bindMessageQueueRecovery } from "../outbox/message-queue-recovery";
 import type { OutgoingMessage } from "../outbox/outgoing-message";
 import { isWaiting, type QueuedMessage } from "../outbox/queued-message";

@@ -13,6 +13,7 @@ import { draftReference, readLargeDrafts } from "./large-draft-record";
 import { type LargeFileHolders, sweepLargeFiles } from "./large-file-sweep";
 import type { EncryptedUploadRepository, LargeAttachmentService } from "./large-files";
 import { createLargeHistoryRecords, historyReference } from "./large-history-records";
+import { uploadMessageFile } from "./message-file-upload";
 import { createResumableUploader, type ResumableUploaderOptions } from "./resumable-upload";
 
 export interface LargeAttachmentServiceOptions
@@ -85,5 +86,13 @@ export function createLargeAttachmentService(options: LargeAttachmentServiceOpti
     discardUpload: (id) => uploader.discard(id, confirmed),
   });
   const queue = createLargeAttachmentQueue({ repository, controller, uploader, ...identity });
-  return { ...identity, repository, uploader, draft, history, ...queue };
+  return {
+    ...identity,
+    repository,
+    uploader,
+    draft,
+    history,
+    ...queue,
+    uploadInPieces: async (file, upload) => uploadMessageFile(file, { ...upload, owner, fetcher: options.fetcher }),
+  };
 }

@@ -57,7 +57,11 @@ export function createLargeAttachmentSupport(options: LargeAttachmentSupportOpti
       },
     }),
     transportFactory: ({ owner }) => ({
-      ...createQueuedMessageTransport({ owner, fetcher }),
+      ...createQueuedMessageTransport({
+        owner,
+        fetcher,
+        uploadInPieces: async (file, upload) => (await forOwner(owner)).uploadInPieces(file, upload),
+      }),
       uploadExternal: async (file, signal) => (await forOwner(owner)).uploadExternal(file, signal),
     }),
     onChange,

@@ -16,10 +16,10 @@ import type {
   UploadDiscarded,
   UploadJob,
 } from "./large-files";
-import { type PieceSender, sendPiece } from "./piece-sending";
+import { sendMissingPieces } from "./missing-pieces";
+import { type PieceSender, senderFor } from "./piece-sending";
 import { createPieceSize } from "./piece-size";
-import { createReadAhead } from "./read-ahead";
-import { createStagingRequests, isUnanswered, tooLarge, type UploadCall } from "./staging-requests";
+import { createStagingRequests, isUnanswered, tooLarge, type UploadCall, type UploadStage } from "./staging-requests";
 
 /**
  * Uploads large files. Each has a request id that stays the same until the file has arrived. The server says where to
@@ -64,7 +64,7 @@ export function createResumableUploader({
   owner,
   currentOwner,
   fetcher = demoOfflineRequest,
-  sender = fetcher === demoOfflineRequest ? sendPiece : fetcher,
+  sender = senderFor(fetcher),
   requestId = uuid,
   timeoutMs = 30_000,
   onProgress = () => undefined,
@@ -124,10 +124,9 @@ export function createResumableUploader({
   const isSame = (job: UploadJob, file: Awaited<ReturnType<typeof describe>>): boolean =>
     job.filename === file.filename && job.mime === file.mime && job.size === file.size && job.sha256 === file.sha256;
 
-  /** Sends the pieces that the server doesn't have. While one is being sent, the next one is read. */
+  /** Sends what the server doesn't have, and keeps on the device how far it is. */
   async function sendPieces(call: UploadCall, id: string, source: UploadSource, first: UploadJob, limit: number) {
     const { size = 0 } = first;
-    const readPiece = createReadAhead(source);
     let job = first;
     let stage = await server.create(call, job);
     const keep = async () => {
@@ -139,24 +138,14 @@ export function createResumableUploader({
     if (![...openStages, ...sealedStages].includes(stage.state))
       throw refusal(409, "Загрузка требует отдельной проверки");
     let kept = Promise.resolve();
-    while (stage.offset < size) {
-      const piece = await checked(call, readPiece(stage.offset, pieces.atMost(limit)));
-      const bytes = piece.end - piece.start;
-      const begun = performance.now();
-      try {
-        stage = await server.send(call, job, stage.id, piece);
-        pieces.arrived(bytes, performance.now() - begun);
-      } catch (error) {
-        // only a piece without an answer may have been too large
-        if (!isUnanswered(error) || !pieces.lost(bytes, performance.now() - begun)) throw error;
-        // the piece may have arrived, and only its answer was lost
-        stage = await server.rejoin(call, job);
-      }
+    const onStage = async (now: UploadStage) => {
       await kept;
+      stage = now;
       kept = keep();
       // a failure is noticed when the next piece has arrived
       kept.catch(unheard);
-    }
+    };
+    await sendMissingPieces(call, stage, { server, source, job, limit, pieces, onStage });
     await kept;
     return { job, stage };
   }

@@ -1,5 +1,8 @@
 import { statusOf } from "../kit/records";
 
+/** What the user reads when only the network is missing. `kept-text` has the sentences for everything else. */
+export const waitsForNetwork = "Отправка сохранена на устройстве. Повторим при подключении.";
+
 /** A fault of a single message: it stays on the device and its conversation waits, while the others are sent. */
 export class HeldMessageError extends Error {
   constructor(

@@ -3,8 +3,6 @@ import { isFileLost } from "./lost-file";
 
 /** Tells the user why messages still wait. */
 
-export const waitsForNetwork = "Отправка сохранена на устройстве. Повторим при подключении.";
-
 /** The sentence for this error; empty when only the network is missing. */
 export function keptText(error: unknown): string {
   // a better connection doesn't help when the message itself is refused

@@ -5,7 +5,7 @@ import { isRecord, messageOf } from "../kit/records";
 import type { ChatAddress } from "../model/chat-address";
 import * as offlineStore from "../store/offline-store";
 import { registerBackgroundMessages } from "./background-message-sync";
-import { keptText, waitsForNetwork } from "./kept-text";
+import { waitsForNetwork } from "./held-message";
 import { createLargeAttachmentProgress, type UploadProgress } from "./large-attachment-progress";
 import { createMessageOutbox } from "./message-outbox";
 import type { MessageQueueChange, MessageQueueController } from "./message-queue-controller";
@@ -82,6 +82,12 @@ export function createOutbox(options: OutboxOptions) {
     }
   }
 
+  /** Why messages still wait. The sentences come with the first failure, from the device. */
+  async function explain(error: unknown, otherwise = waitsForNetwork): Promise<string> {
+    const texts = await import("./kept-text").catch(orElse(null));
+    return texts?.keptText(error) || otherwise;
+  }
+
   const findStatus = () => document.querySelector<HTMLElement>("#syncStatus");
 
   /**
@@ -89,11 +95,12 @@ export function createOutbox(options: OutboxOptions) {
    * the same line.
    */
   async function tellTrouble({ owner, error }: { owner: string; error?: unknown }): Promise<void> {
+    const text = await explain(error);
     const waiting = await readWaiting(owner).catch(orElse([]));
     const chat = getChat();
     const line = findStatus();
     if (getOwner() !== owner || !line || !chat || !waiting.some((entry) => isSameChat(entry, chat))) return;
-    line.dataset.trouble = keptText(error) || waitsForNetwork;
+    line.dataset.trouble = text;
     line.textContent = line.dataset.trouble;
   }
 
@@ -112,7 +119,8 @@ export function createOutbox(options: OutboxOptions) {
       await controller.sync(owner);
       if (getOwner() === owner && getChat()) await refreshMessages();
     } catch (error) {
-      if (getOwner() === owner) notice(keptText(error) || messageOf(error, waitsForNetwork));
+      const text = await explain(error, messageOf(error, waitsForNetwork));
+      if (getOwner() === owner) notice(text);
     }
   }
 

@@ -22,7 +22,22 @@ export interface TransportOptions {
   sendTimeoutMs?: number;
   /** The time for an empty file. Larger ones get more. */
   uploadTimeoutMs?: number;
+  /** Sends a file so that it can go on after a break. Without it each file leaves in one request. */
+  uploadInPieces?: (file: Blob, options: PieceUploadOptions) => Promise<string>;
 }
+
+export interface PieceUploadOptions {
+  /** The id of the message. */
+  uploadId: string;
+  name: string;
+  signal?: AbortSignal;
+}
+
+/**
+ * The size from which a break costs too much: on 400 kbit/s such a file needs a minute and a half. And browsers end a
+ * service worker that sends for more than five.
+ */
+const largestWhole = 4 * 1024 * 1024;
 
 export type QueuedMessageTransport = ReturnType<typeof createQueuedMessageTransport>;
 
@@ -32,6 +47,7 @@ export function createQueuedMessageTransport({
   readTimeoutMs = 8000,
   sendTimeoutMs = 20_000,
   uploadTimeoutMs = 120_000,
+  uploadInPieces,
 }: TransportOptions) {
   if (!owner || owner.length > 200) throw new Error("Не удалось определить аккаунт очереди");
   let account: Promise<true> | null = null;
@@ -108,6 +124,7 @@ export function createQueuedMessageTransport({
       await verified();
       if (bytes.size > SMALL_ATTACHMENT_BYTES) throw new HeldMessageError("Вложение очереди недоступно");
       if (!isId(uploadId)) throw new HeldMessageError("Не удалось определить вложение очереди. Отправка остановлена.");
+      if (bytes.size > largestWhole && uploadInPieces) return uploadInPieces(bytes, { uploadId, name, signal });
       const headers = {
         "x-quilba-account": owner,
         "x-quilba-upload-id": uploadId,

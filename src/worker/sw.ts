@@ -1,9 +1,12 @@
 import { orElse, unheard } from "../kit/faults";
 import { isRecord } from "../kit/records";
+import type { Fetcher } from "../kit/request-json";
 import { withLargeCopies } from "../large-files/large-copies";
+import { uploadMessageFile } from "../large-files/message-file-upload";
 import { createBackgroundMessageSync, MESSAGE_SYNC_TAG } from "../outbox/background-message-sync";
 import { createEntrustedTexts } from "../outbox/entrusted-texts";
 import { createMessageQueueController } from "../outbox/message-queue-controller";
+import { createQueuedMessageTransport } from "../outbox/queued-message-transport";
 import { openWebPushNotification, personalNotification, readPush } from "../push/web-push-route";
 import * as offlineStore from "../store/offline-store";
 import { createHeavyFiles } from "./heavy-files";
@@ -61,7 +64,17 @@ const { api, mutation, pieceLeaves, fileLeaves } = createOfflineHandlers({
   notify,
   store: withLargeCopies(offlineStore),
 });
-const controller = createMessageQueueController();
+const sendPiece: Fetcher = async (url, options) => {
+  pieceLeaves();
+  return fetch(url, options);
+};
+const controller = createMessageQueueController({
+  transportFactory: ({ owner }) =>
+    createQueuedMessageTransport({
+      owner,
+      uploadInPieces: async (file, upload) => uploadMessageFile(file, { ...upload, owner, sender: sendPiece }),
+    }),
+});
 const background = createBackgroundMessageSync({ controller });
 const entrusted = createEntrustedTexts({ controller });
 const olderWindows = createOlderWindows({
