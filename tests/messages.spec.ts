@@ -148,7 +148,7 @@ test("messages are shown as they were written, and nothing in them runs", async 
     "https://a.example/?a=1&b=[2]",
   ]);
 
-  const title = await boris.title();
+  const titles = [await anna.title(), await boris.title()];
   await choose(boris, "<img", '[data-msg="pin"]');
   await expect(boris.locator("#pinnedMessages")).toContainText("<img");
   await boris.locator("#pinnedMessages button").click();
@@ -163,8 +163,6 @@ test("messages are shown as they were written, and nothing in them runs", async 
   await expect(quote).toContainText(written.long);
   // its beginning tells which one is meant
   expect((await quote.boundingBox())?.height).toBeLessThan(120);
-  for (const page of [anna, boris]) {
-    expect(await page.locator("#chatSpace :is(img, script)").count()).toBe(0);
-    expect(await page.title()).toBe(title);
-  }
+  for (const page of [anna, boris]) expect(await page.locator("#chatSpace :is(img, script)").count()).toBe(0);
+  expect([await anna.title(), await boris.title()]).toEqual(titles);
 });
