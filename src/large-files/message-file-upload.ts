@@ -19,6 +19,8 @@ export interface MessageFileOptions extends PieceUploadOptions {
 
 /** How long a request may be silent. */
 const timeoutMs = 30_000;
+/** How often a server may drop the same file before that counts as a refusal. */
+const mostDropped = 10;
 
 /**
  * Sends a photo or another file of a message in pieces, and answers the server's name for it. The id of the message is
@@ -52,7 +54,7 @@ export async function uploadMessageFile(
     } catch (error) {
       // a status would say that the server has refused the file
       if (isUnanswered(error)) throw new Error(readFailed, { cause: error });
-      if (!isRecord(error) || error.code !== "UPLOAD_EXPIRED") throw error;
+      if (!isRecord(error) || error.code !== "UPLOAD_EXPIRED" || dropped === mostDropped) throw error;
     }
   }
 }
