@@ -14,15 +14,14 @@ export function findChangedRows(
   before: readonly InboxRow[],
   after: readonly InboxRow[],
 ): Record<"before" | "after", InboxRow[]> {
-  const shift = before.length - after.length;
-  // a row that hasn't changed is the same object in both, and most of a long list stands below the lowest change
-  const end = after.findLastIndex((row, place) => row !== before[place + shift]) + 1;
-  const known = new Map(before.slice(0, end + shift).map((row) => [row.id, row]));
-  const changed = after.slice(0, end).filter((row) => {
-    const old = known.get(row.id);
-    return !old || isChanged(old, row);
+  // a row that hasn't changed is the same object in both
+  const [old, now] = [new Set(before), new Set(after)];
+  const gone = new Map(before.filter((row) => !now.has(row)).map((row) => [row.id, row]));
+  const changed = after.filter((row) => {
+    const known = old.has(row) ? row : gone.get(row.id);
+    return !known || isChanged(known, row);
   });
-  return { before: changed.flatMap(({ id }) => known.get(id) ?? []), after: changed };
+  return { before: changed.flatMap(({ id }) => gone.get(id) ?? []), after: changed };
 }
 
 /** The server keeps a draft until its message arrives. A text that waits on this device is none any more. */
