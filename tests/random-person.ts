@@ -119,7 +119,11 @@ export class Person {
     const read = async () => {
       const phase = await page.locator("html").getAttribute("data-quilba-startup");
       const text = await page.locator("body").innerText();
-      return `${page.url()} ${phase}: ${text.replace(/\s+/g, " ").slice(-1500)}`;
+      const line = await page.evaluate(async () => {
+        const reply = await fetch("/api/chat-polls", { method: "POST", body: "{}" });
+        return `online ${navigator.onLine}, a write: ${reply.status} ${await reply.text()}`;
+      });
+      return `${page.url()} ${phase}, ${line}: ${text.replace(/\s+/g, " ").slice(-1500)}`;
     };
     this.log(`his page: ${await Promise.race([read().catch(String), setTimeout(5000, "doesn't answer")])}`);
   }
@@ -417,7 +421,12 @@ export class Person {
   /** What the device itself answers to this read, as if the server were away. */
   async readSaved(path: string): Promise<unknown> {
     const { network, page } = this;
-    network.closed = `GET ${path.split("?")[0]}`;
+    const call = `GET ${path.split("?")[0]}`;
+    // after a failure the device leaves the server alone for a while, and its copy would stay as old as it is
+    const begun = network.calls.length;
+    await expect.poll(() => network.calls.slice(begun).includes(call)).toBe(true);
+    await setTimeout(1000);
+    network.closed = call;
     try {
       const read = (address: string) => fetch(address).then((reply) => reply.json());
       return await page.evaluate(read, path);
