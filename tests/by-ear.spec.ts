@@ -238,15 +238,23 @@ test("with a zoom of 400 % there is room for messages, and the search comes when
 test("screens and dialogs have names, and keys do what they promise", async ({ anna, boris, service }) => {
   await expect(boris).toHaveTitle("Чаты — Квилба");
   await write(anna, "Привет");
-  await anna.getByRole("button", { name: "Действия с сообщением" }).press("Enter");
-  await anna
-    .getByRole("dialog", { name: "Сообщение" })
-    .getByRole("button", { name: "Выбрать сообщение" })
-    .press("Enter");
   const box = anna.getByRole("checkbox", { name: "Выбрать сообщение" });
+  async function pickMessages(): Promise<void> {
+    await anna.getByRole("button", { name: "Действия с сообщением" }).press("Enter");
+    const menu = anna.getByRole("dialog", { name: "Сообщение" });
+    await menu.getByRole("button", { name: "Выбрать сообщение" }).press("Enter");
+    await expect(box).toBeVisible();
+  }
+  await pickMessages();
   await box.press("Escape");
   await expect(box).toHaveCount(0);
   await expect(focused(anna)).toHaveCount(1);
+  // a click beside the messages leaves the focus to the page
+  await pickMessages();
+  await anna.getByRole("log").click({ position: { x: 5, y: 5 } });
+  await expect(focused(anna)).toHaveCount(0);
+  await anna.keyboard.press("Escape");
+  await expect(box).toHaveCount(0);
 
   await boris.goto(`${service.address}/prices.html`);
   await boris.getByRole("tab", { name: "Общая рекламная лента" }).press("ArrowRight");
