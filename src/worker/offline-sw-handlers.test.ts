@@ -84,13 +84,18 @@ test("of a list that grows only the new rows are stored, and the copy is the who
   await poll(tagged({ rows: [[1, 2], { id: 5 }] }, "c", 226), "b");
   expect(await copy()).toEqual(rows(1, 3, 5));
 
-  // what the page itself takes out of the copy stays out, and the next answer comes whole
-  await store.updateSnapshot("anna", "/api/inbox", () => rows(3));
-  await poll(tagged({ rows: [[0, 3], { id: 6 }] }, "d", 226), "c");
-  expect(await copy()).toEqual(rows(3));
-  await poll(tagged(rows(7), "e"), "d");
-  expect(sent.at(-1)?.headers.has("if-none-match")).toBe(false);
-  expect(await copy()).toEqual(rows(7));
+  // when the copy has changed or gone, page and device get the whole answer
+  for (const [change, known, next] of [
+    [() => store.updateSnapshot("anna", "/api/inbox", () => rows(3)), "c", "d"],
+    [() => store.removeSnapshot("anna", "/api/inbox"), "d", "e"],
+  ] as const) {
+    await change();
+    answer = ({ headers }) =>
+      headers.has("if-none-match") ? tagged({ rows: [[0, 3], { id: 6 }] }, next, 226) : tagged(rows(1, 3, 5, 6), next);
+    const headers = { "x-quilba-a-im": "rows", "if-none-match": known };
+    expect(await ask("/api/inbox", { headers })).toMatchObject({ status: 200, data: rows(1, 3, 5, 6) });
+    expect(await copy()).toEqual(rows(1, 3, 5, 6));
+  }
 });
 
 test("a call ends the loading of a file that is only read ahead", async () => {

@@ -1,4 +1,4 @@
-import { takesDifference, wish } from "../kit/answer-difference";
+import { differenceStatus, takesDifference, wish } from "../kit/answer-difference";
 import { orElse, reportFault, unheard } from "../kit/faults";
 import { isSavedCopy } from "../kit/fresh-read";
 import { isRecord } from "../kit/records";
@@ -284,7 +284,10 @@ export function createOfflineHandlers({
     if (isForced) retry.clearAll();
     else retry.clear(retryKey);
     notify(false);
-    return settle(read, captured, { response, data, growing }, waitUntil);
+    const reply = await settle(read, captured, { response, data, growing }, waitUntil);
+    // the copy was replaced or deleted meanwhile: what the page shows must be on the device, so both get the whole answer
+    const isLoose = reply.status === differenceStatus && tags.ofCopy(read) !== reply.headers.get("etag");
+    return isLoose ? readApi(read, waitUntil) : reply;
   }
 
   /**
