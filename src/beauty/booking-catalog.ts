@@ -51,6 +51,7 @@ export function createCatalog(page: BookingPage): BookingScreen {
       search?.place && ` Место поиска: ${search.place}. Измените или уберите его в условиях рядом с «Найти».`;
     note.textContent = services ? `По выбранным условиям услуг не найдено.${where || ""}` : waiting;
     note.hidden = Boolean(services?.length);
+    (note.parentElement as HTMLElement).ariaBusy = services || hasFailed ? null : "true";
     const map = content.querySelector<HTMLAnchorElement>("#nearbyMap");
     if (map && search) map.href = search.map;
   }

@@ -71,6 +71,10 @@ test("a newer search ends the older one, whose answer is dropped", async () => {
   type("бор");
   submit();
   await vi.waitFor(() => expect(asked).toHaveLength(1));
+  expect(section().ariaBusy).toBe("true");
+  // a hidden section that loads for ever would hold updates of the app back
+  type("б");
+  expect(section().ariaBusy).toBeNull();
   answer = async () => Response.json([]);
   type("никого");
   submit();

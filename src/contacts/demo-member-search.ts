@@ -57,12 +57,18 @@ export function mountMemberSearch(options: MemberSearchOptions): void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let query = "";
 
+  function say(text: string, isBusy = false): void {
+    status.textContent = text;
+    section.ariaBusy = isBusy ? "true" : null;
+  }
+
   function stop(): AbortController {
     clearTimeout(timer);
     newest.abort();
     newest = new AbortController();
     people = null;
     section.hidden = true;
+    section.ariaBusy = null;
     return newest;
   }
 
@@ -84,7 +90,7 @@ export function mountMemberSearch(options: MemberSearchOptions): void {
     // cleared here and not on every key press, because that would cost an additional layout
     rows.set([], { isOther: true });
     section.hidden = false;
-    status.textContent = "Ищем…";
+    say("Ищем…", true);
     try {
       const wanted = { q: query };
       const first = await readSearch(`people?${new URLSearchParams(wanted)}`, signal);
@@ -97,7 +103,7 @@ export function mountMemberSearch(options: MemberSearchOptions): void {
           if (signal.aborted) return;
           const others = known.filter(({ id }) => id !== owner);
           const count = list.isWhole() ? `Найдено: ${others.length}` : `Найдено больше ${others.length}`;
-          status.textContent = others.length ? count : "Совпадений среди доступных профилей нет.";
+          say(others.length ? count : "Совпадений среди доступных профилей нет.");
           rows.set(others, { isOther });
           isOther = false;
         },
@@ -107,7 +113,7 @@ export function mountMemberSearch(options: MemberSearchOptions): void {
     } catch (error) {
       if (signal.aborted) return;
       leaveIfSignedOut(error);
-      status.textContent = messageOf(error, "Не удалось выполнить поиск");
+      say(messageOf(error, "Не удалось выполнить поиск"));
     }
   }
 
