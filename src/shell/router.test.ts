@@ -203,7 +203,10 @@ test("a screen that fails says so and can be tried again; a left one fails silen
   expect(main.textContent).toBe("groups");
 });
 
-test("the screen before makes room when the next one takes long, and that one is never drawn over", async () => {
+test.each([
+  ["of the bar", "<button data-route='slow'><small>Далёкий раздел</small></button>"],
+  ["of the menu", "<nav class='header-menu'><button data-route='slow'>Далёкий раздел</button></nav>"],
+])("a screen that takes long has the name of its button %s meanwhile, and is never drawn over", async (_, markup) => {
   let draw = () => {};
   let end = () => {};
   const drawn = new Promise<void>((done) => (draw = done));
@@ -218,8 +221,7 @@ test("the screen before makes room when the next one takes long, and that one is
     },
   });
   await route("groups");
-  const button = Object.assign(document.createElement("button"), { innerHTML: "<small>Далёкий раздел</small>" });
-  button.dataset.route = "slow";
+  const button = Object.assign(document.createElement("div"), { innerHTML: markup });
   document.body.append(button);
   const going = route("slow");
   await shows("Далёкий разделЗагружаем…");

@@ -142,7 +142,8 @@ export function createRouter({
     const late = setTimeout(() => {
       if (!changed || !ticket.isCurrent() || main.firstChild !== old) return;
       // the words of the button that leads there
-      const words = document.querySelector(`[data-route="${CSS.escape(name)}"] :is(b, small)`);
+      const button = `[data-route="${CSS.escape(name)}"]`;
+      const words = document.querySelector(`${button} :is(b, small), .header-menu ${button}`);
       fill(main, loading(undefined, words?.textContent));
     }, patienceMs);
     try {
