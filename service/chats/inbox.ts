@@ -91,7 +91,7 @@ const inboxQuery = `
   -- demo groups are on a page of their own
   where members.account = @account and chats.id not like 'demo-group-%' and status = 'accepted' and (members.expires is null or members.expires > @now)
     and not ${isApart("peers.id", "@account")}
-  order by members.pinned desc, 
+  order by members.pinned desc,
     max(coalesce(last.created, chats.created), coalesce(entry.created, 0)) desc`;
 
 const oneLine = (text: string): string => cutText(text.replace(/\s+/g, " "), 200);

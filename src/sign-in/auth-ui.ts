@@ -1,20 +1,20 @@
 import { tellFieldRules } from "../forms/field-rules";
+import { loadingText } from "../kit/screen-parts";
 import { showWaiting } from "../kit/show-waiting";
 import { startAccountPage } from "./account-page";
 import { part, say } from "./login-view";
 
 tellFieldRules();
-const loading = "Загружаем…";
 const page = part("status").parentElement as HTMLElement;
 
 // nearly all of this page comes from the server
 if (location.pathname === "/account") {
   page.ariaBusy = "true";
-  say("status", loading);
+  say("status", loadingText);
 }
 
 void startAccountPage().finally(() => {
   page.ariaBusy = null;
-  if (part("status").textContent === loading) say("status", "");
+  if (part("status").textContent === loadingText) say("status", "");
   showWaiting();
 });

@@ -1,7 +1,7 @@
 import type { Chain } from "../kit/chain";
 import type { OfflineDatabase, ReadTransaction, WriteTransaction } from "./offline-database";
 import { readOwnerState } from "./owner-state";
-import { readSnapshotKey, snapshotKey } from "./sealed-records";
+import { readSnapshotKey, snapshotKey } from "./snapshot-keys";
 
 /**
  * Lists and removes the copies of chat files that this device has downloaded. It can reach no other record: no draft,

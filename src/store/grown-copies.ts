@@ -5,6 +5,7 @@ import { openOffline, type SnapshotRecord, sealOffline } from "./offline-crypto"
 import type { OfflineDatabase, ReadTransaction, WriteTransaction } from "./offline-database";
 import { isOpenFor, readOwnerState } from "./owner-state";
 import type { SealedRecords } from "./sealed-records";
+import { snapshotKey } from "./snapshot-keys";
 
 /**
  * Copies of long lists that grow. The copy of a chat list weighs up to a megabyte, and each new message changes one row
@@ -42,7 +43,7 @@ const additionPath = (path: string, { etag, additions }: Place): string => `${pa
 
 /** The key of a record, together with those of all its additions. */
 export function keysOf(owner: string, path: string): IDBKeyRange {
-  const key = JSON.stringify([owner, path]);
+  const key = snapshotKey(owner, path);
   return IDBKeyRange.bound(listOf(key), key);
 }
 
@@ -67,7 +68,7 @@ export async function readAdditions(
 /** Names the present state of a record: it changes with each addition, too. */
 export async function readVersion(transaction: WriteTransaction, owner: string, path: string): Promise<string | null> {
   const snapshots = transaction.objectStore("snapshots");
-  const record = await snapshots.get(JSON.stringify([owner, path]));
+  const record = await snapshots.get(snapshotKey(owner, path));
   const count = mayHaveGrown(record) ? await snapshots.count(additionsTo(owner, path, record)) : 0;
   return versionOf(record, count);
 }
@@ -140,7 +141,7 @@ export function createGrownCopies(database: OfflineDatabase, records: SealedReco
           const isThere =
             copy.additions > 0
               ? (await snapshots.getKey(additionKey(owner, path, copy))) !== undefined
-              : (await snapshots.get(JSON.stringify([owner, path])))?.etag === copy.etag;
+              : (await snapshots.get(snapshotKey(owner, path)))?.etag === copy.etag;
           if (isThere) await snapshots.put(record, additionKey(owner, path, next));
           return isThere;
         });

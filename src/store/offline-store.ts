@@ -5,8 +5,9 @@ import { type SnapshotRecord, sealOffline, sealOfflineBlob } from "./offline-cry
 import { createOfflineDatabase } from "./offline-database";
 import { createOwnerChanges, type OwnerChangesOptions } from "./owner-changes";
 import { readOwnerState } from "./owner-state";
-import { createSealedRecords, type OpenedRecord, type Reading, readSnapshotKey, snapshotKey } from "./sealed-records";
+import { createSealedRecords, type OpenedRecord, type Reading } from "./sealed-records";
 import { createSnapshotChanges } from "./snapshot-changes";
+import { readSnapshotKey, snapshotKey } from "./snapshot-keys";
 import { createTypedNotes } from "./typed-notes";
 import { createWindowTurns } from "./window-turns";
 

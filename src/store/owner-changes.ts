@@ -12,7 +12,7 @@ import {
   suspend,
   writeOwnerState,
 } from "./owner-state";
-import { readSnapshotKey } from "./sealed-records";
+import { readSnapshotKey } from "./snapshot-keys";
 
 export interface OwnerChangesOptions {
   database: OfflineDatabase;

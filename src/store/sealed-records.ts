@@ -2,6 +2,7 @@ import { keysOf, openAdditions, readAdditions, readVersion, type StoredCopy, ver
 import { makeOfflineKey, openOffline, openOfflineBlob, type SnapshotRecord } from "./offline-crypto";
 import type { Connection, OfflineDatabase, ReadTransaction, WriteTransaction } from "./offline-database";
 import { isOpenFor, isOwnerId, readOwnerState } from "./owner-state";
+import { snapshotKey } from "./snapshot-keys";
 
 /**
  * Reads and writes sealed records. A transaction ends when it waits for anything but the database, so records are
@@ -47,20 +48,6 @@ interface SeenRecord {
 
 const mostSeen = 16;
 const largestSeenBytes = 65_536;
-
-export const snapshotKey = (owner: string, path: string): string => JSON.stringify([owner, path]);
-
-/** Splits a key into owner and path; null for a key that this store hasn't written. */
-export function readSnapshotKey(key: string): [owner: string, path: string] | null {
-  try {
-    const parts: unknown = JSON.parse(key);
-    if (!Array.isArray(parts)) return null;
-    const [owner, path]: unknown[] = parts;
-    return typeof owner === "string" && typeof path === "string" ? [owner, path] : null;
-  } catch {
-    return null;
-  }
-}
 
 const openAny: Opener = (key, owner, path, record) =>
   record.version === 2 ? openOfflineBlob(key, owner, path, record) : openOffline(key, owner, path, record);
@@ -208,6 +195,7 @@ export function createSealedRecords({ connect, read, write }: OfflineDatabase) {
         if (!isOpenFor(state, owner) && writes.some(({ record }) => record !== null)) return false;
         if (guards.some(({ etag }, index) => present[index] !== etag)) return false;
         const written = writes.flatMap(({ path, record }) => [
+          // only copies of the server's answers have additions to take away
           ...(record && !path.startsWith("/api/") ? [] : [snapshots.delete(keysOf(owner, path))]),
           ...(record ? [snapshots.put(record, snapshotKey(owner, path))] : []),
         ]);

@@ -1,10 +1,11 @@
 import type { Api } from "../app/app";
 import { openPageAccount, type PageAccount } from "../frame/page-account";
+import { gameHere } from "../games/game-place";
 import { unheard } from "../kit/faults";
 import { fill, html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { loadStyle } from "../kit/load-style";
-import { isRecord, messageOf, statusOf } from "../kit/records";
+import { messageOf, statusOf } from "../kit/records";
 import { loading } from "../kit/screen-parts";
 
 /** A page with three tabs: the assistant, games for children, the fortune box. Each loads its code when it is opened. */
@@ -76,7 +77,6 @@ async function showTab(tab: string): Promise<void> {
 
 for (const button of buttons) button.onclick = () => showTab(button.dataset.tab ?? "");
 // a game goes on after a reload, also when its tab was opened by a button
-const isPlaying = isRecord(history.state) && !!history.state.game;
-const wanted = isPlaying ? "kids" : (new URLSearchParams(location.search).get("tab") ?? "");
+const wanted = gameHere() ? "kids" : (new URLSearchParams(location.search).get("tab") ?? "");
 void showTab(Object.hasOwn(tabs, wanted) ? wanted : "adult");
 import("../offline/offline-client").catch(unheard);

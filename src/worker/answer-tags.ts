@@ -1,4 +1,3 @@
-import { differenceStatus } from "../kit/answer-difference";
 import { RecentMap } from "../kit/recent-map";
 import type { GrowingCopy } from "../store/offline-store";
 import { offlineMediaPath } from "./offline-policy";
@@ -49,11 +48,8 @@ export function createAnswerTags() {
       const isPrepared = read.request.headers.has("x-quilba-connectivity-probe");
       if (status === 304 || (tag !== null && tag === ofCopy(read) && !isPrepared)) return;
       const answer: SeenAnswer = { tag, saving: false };
-      const key = keyOf(read);
-      if (!offlineMediaPath(read.url.pathname)) answers.set(key, answer);
+      if (!offlineMediaPath(read.url.pathname)) answers.set(keyOf(read), answer);
       answer.saving = await save();
-      // a difference that fits no copy: the next read brings the whole answer
-      if (status === differenceStatus && !answer.saving && answers.get(key) === answer) answers.delete(key);
     },
   };
 }
