@@ -1,6 +1,6 @@
 import type { Page } from "@playwright/test";
 import { openFaultyNetwork } from "./faulty-network";
-import { expect, openApp, type TestService, test } from "./service";
+import { expect, openApp, type TestService, test, untilInstalled } from "./service";
 
 /** What users see and change in the header menu of their account, and the page of the reserve address. */
 
@@ -47,7 +47,7 @@ test("information, birth date and photo survive a slow line and a change on anot
   const anna = await service.signIn(context, "Анна");
   writeCaption(service, anna, "Пеку хлеб");
   await openApp(page, network);
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
   const line = page.locator(".own-line");
   await openMenu(page);
   await expect(line).toHaveText("Пеку хлеб");
@@ -111,7 +111,7 @@ test("the menu leads to the reserve address, which a slow line doesn't keep from
   const network = await openFaultyNetwork(service);
   const anna = await service.signIn(context, "Анна");
   await openApp(page, network);
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
   network.delayMs = 1500;
   await openMenu(page);
   await page.getByRole("link", { name: "Вход и безопасность" }).click();

@@ -1,6 +1,6 @@
 import type { BrowserContext, Page } from "@playwright/test";
 import { openFaultyNetwork } from "./faulty-network";
-import { expect, openApp, type TestService, test, wholeBrowser } from "./service";
+import { expect, openApp, type TestService, test, untilInstalled, wholeBrowser } from "./service";
 
 test.use(wholeBrowser);
 
@@ -26,7 +26,6 @@ async function enterCode(page: Page, code: string): Promise<void> {
 }
 
 const inApp = (page: Page) => expect(page.locator("html")).toHaveAttribute("data-quilba-startup", "ready");
-const hasWorker = (page: Page) => page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
 
 /** Sends a request from the page, through its service worker. */
 const ask = (page: Page, path: string, account?: string, body?: object) =>
@@ -94,7 +93,7 @@ for (const [line, answer] of [
     await registerOnLogin(page, service, "boris@mail.example");
     await page.locator("#profileForm").getByLabel("Уникальный ник").fill("boris");
     await page.locator("#profileForm").getByLabel("Имя / название").fill("Борис");
-    await hasWorker(page);
+    await untilInstalled(page);
     expect((await ask(page, "/api/me")).data.profile).toBeNull();
     await context.route("**/api/me", (route) =>
       answer(
@@ -189,7 +188,7 @@ async function signInThree(page: Page, context: BrowserContext, service: TestSer
     await enterCode(page, service.codeFor(contact));
     await inApp(page);
     await expect(page.locator("#profileButton")).toHaveText(name);
-    await hasWorker(page);
+    await untilInstalled(page);
     expect((await ask(page, "/api/inbox", owners[name])).status).toBe(200);
   }
   return owners as Record<"Дина" | "Егор" | "Жанна", string>;
@@ -297,7 +296,7 @@ for (const worker of ["a worker", "no worker"]) {
   }) => {
     const owner = await service.signIn(context, "Зоя");
     await openApp(page, service);
-    await hasWorker(page);
+    await untilInstalled(page);
     await ask(page, "/api/inbox", owner);
     await expect.poll(() => tracesOf(page, owner)).toBeGreaterThan(0);
 
@@ -305,7 +304,7 @@ for (const worker of ["a worker", "no worker"]) {
     await service.signIn(elsewhere, "Зоя");
     const there = await elsewhere.newPage();
     await openApp(there, service);
-    await hasWorker(there);
+    await untilInstalled(there);
     await ask(there, "/api/inbox", owner);
 
     await page.goto(`${service.address}/account`);
@@ -332,7 +331,7 @@ for (const worker of ["a worker", "no worker"]) {
 async function openAccountPage(page: Page, service: TestService, address = service.address): Promise<string> {
   const owner = await service.signIn(page.context(), "Зоя");
   await openApp(page, { address });
-  await hasWorker(page);
+  await untilInstalled(page);
   await ask(page, "/api/inbox", owner);
   await expect.poll(() => tracesOf(page, owner)).toBeGreaterThan(2);
   await page.context().grantPermissions(["notifications"]);
@@ -478,7 +477,7 @@ test("a profile that was being filled when another window changed the account is
 }) => {
   await service.signIn(context, "Анна");
   await openApp(page, service);
-  await hasWorker(page);
+  await untilInstalled(page);
   const openProfile = async () => {
     await page.getByLabel("Меню приложения").click();
     await page.locator("#profileButton").click();

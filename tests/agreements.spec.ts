@@ -1,7 +1,7 @@
 import type { Browser, Page } from "@playwright/test";
 import { openFaultyNetwork } from "./faulty-network";
 import { prepare } from "./preparation";
-import { expect, openApp, type TestService, test } from "./service";
+import { expect, openApp, type TestService, test, untilInstalled } from "./service";
 
 const phone = { viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true };
 
@@ -10,7 +10,7 @@ async function openAffairs(browser: Browser, service: TestService, name: string,
   await service.signIn(context, name);
   const page = await context.newPage();
   await openApp(page, { address: line }, "#more");
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
   await page.getByRole("link", { name: "Общие дела" }).click();
   await expect(page.locator("#create")).toBeAttached();
   return page;

@@ -2,7 +2,7 @@ import { randomBytes } from "node:crypto";
 import { readFileSync } from "node:fs";
 import type { Page } from "@playwright/test";
 import { test as inShell } from "./native-shell";
-import { expect, openApp, test } from "./service";
+import { expect, openApp, test, untilInstalled } from "./service";
 
 /** A file sealed by a password, and opened again, on the device alone. */
 
@@ -20,7 +20,7 @@ async function fill(page: Page, file: typeof photo, password: string, confirm = 
 test("a file is sealed and opened again without a network", async ({ context, page, service }) => {
   await service.signIn(context, "Анна");
   await openApp(page, service);
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
   await context.setOffline(true);
   await page.getByLabel("Меню приложения").click();
   await page.locator(".header-menu").getByRole("link", { name: "Личный архив" }).click();

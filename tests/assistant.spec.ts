@@ -1,7 +1,7 @@
 import type { Page } from "@playwright/test";
 import { type FaultyNetwork, openFaultyNetwork } from "./faulty-network";
 import { type ModelServer, openModelServer } from "./model-server";
-import { test as base, expect, openApp, TestService } from "./service";
+import { test as base, expect, openApp, TestService, untilInstalled } from "./service";
 import { fakeSpeech } from "./speech";
 
 /** Anna lets the assistant write, over a line that can break. */
@@ -26,7 +26,7 @@ const test = base.extend<{ model: ModelServer; network: FaultyNetwork; anna: Pag
     await context.addInitScript(fakeSpeech);
     await service.signIn(context, "Анна");
     await openApp(page, network);
-    await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+    await untilInstalled(page);
     await page.goto(`${network.address}/interactive.html?tab=Kids`);
     await expect(page.getByRole("heading", { name: "Я KVI-помощник" })).toBeVisible();
     await use(page);

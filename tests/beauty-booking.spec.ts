@@ -1,6 +1,6 @@
 import type { Browser, Page } from "@playwright/test";
 import { openFaultyNetwork } from "./faulty-network";
-import { expect, openApp, type TestService, test } from "./service";
+import { expect, openApp, type TestService, test, untilInstalled } from "./service";
 
 const phone = { viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true };
 
@@ -9,7 +9,7 @@ async function openBooking(browser: Browser, service: TestService, name: string,
   const account = await service.signIn(context, name);
   const page = await context.newPage();
   await openApp(page, { address: line });
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
   await page.goto(`${line}/beauty.html`);
   await expect(page.locator(".offer").first()).toBeVisible();
   return { page, context, account };

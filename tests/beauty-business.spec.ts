@@ -1,6 +1,6 @@
 import type { Browser, Page } from "@playwright/test";
 import { type FaultyNetwork, openFaultyNetwork } from "./faulty-network";
-import { expect, openApp, type TestService, test } from "./service";
+import { expect, openApp, type TestService, test, untilInstalled } from "./service";
 
 const phone = { viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true };
 
@@ -17,7 +17,7 @@ async function openCabinet(
   service.change(({ run }) => run("update accounts set nickname = ? where id = ?", nickname, account));
   const page = await context.newPage();
   await openApp(page, { address: line });
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
   await page.goto(`${line}/beauty-business.html`);
   await expect(page.getByRole("heading", { name: "Создать организацию" })).toBeVisible();
   return page;

@@ -1,7 +1,7 @@
 import { chromium } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";
 import { browserArgs } from "../scripts/test-browser.mjs";
-import { expect, test } from "./service";
+import { expect, test, untilInstalled } from "./service";
 
 test("a client who finds no free hour looks at the master, and books the same service elsewhere", async ({
   page,
@@ -68,9 +68,9 @@ test("whoever has looked at one of the masters that he has found comes back to a
     const page = await context.newPage();
     await page.goto(`${service.address}/beauty.html`);
     // the browser forgets a page that it keeps for Back when a new worker takes over
-    await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+    await untilInstalled(page);
     // a worker that takes over meanwhile would end the page that Back leads to
-    await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+    await untilInstalled(page);
     await page.locator("#beautySearch [name=q]").fill("укладка");
     await page.getByRole("button", { name: "Найти" }).click();
     await expect(page.locator(".offer")).toHaveCount(1);

@@ -2,7 +2,7 @@ import type { Page } from "@playwright/test";
 import { writeOff } from "../service/beauty/beauty-stock";
 import { openFaultyNetwork } from "./faulty-network";
 import { openWindow } from "./killable-browser";
-import { expect, openApp, type TestService, test } from "./service";
+import { expect, openApp, type TestService, test, untilInstalled } from "./service";
 
 const status = (page: Page) => page.locator("#status");
 const move = (page: Page) => page.locator("#move");
@@ -20,7 +20,7 @@ async function openSalon(service: TestService, page: Page, line = service.addres
     run("insert into stock_balances values ('paint', '', 10000)");
   });
   await openApp(page, { address: line });
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
   await openStock(page, line);
 }
 

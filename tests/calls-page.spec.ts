@@ -1,5 +1,5 @@
 import type { Page } from "@playwright/test";
-import { expect, openApp, type TestService, test } from "./service";
+import { expect, openApp, type TestService, test, untilInstalled } from "./service";
 
 /** Anna has Boris's number in her address book. Vera isn't in it and doesn't accept calls. */
 function fillAddressBook(service: TestService, anna: string, boris: string, vera: string): void {
@@ -34,7 +34,7 @@ test("the page of calls shows the last ones and whom to call; offline it offers 
   const anna = await service.signIn(context, "Анна");
   fillAddressBook(service, anna, boris ?? "", vera ?? "");
   await openApp(page, service);
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
   const tab = page.locator('.bottom [data-route="calls"]');
   await expect(tab.locator("[data-missed-count]")).toHaveText("1");
   await tab.click();

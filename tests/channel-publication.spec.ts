@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import type { BrowserContext, Page } from "@playwright/test";
 import { type FaultyNetwork, openFaultyNetwork } from "./faulty-network";
-import { expect, openApp, type TestService, test } from "./service";
+import { expect, openApp, type TestService, test, untilInstalled } from "./service";
 
 /** Anna publishes a film in her channel. It stands there once, with its buttons, whatever breaks in the middle. */
 
@@ -100,7 +100,7 @@ test("on a line where every answer takes 1.5 s", async ({ context, service }) =>
   const page = await openAnna(context, service, network);
   const channel = await foundChannel(page);
   await page.locator(`[data-chat="${channel}"]`).click();
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
   network.delayMs = 1500;
   await openPublisher(page, channel);
   await write(page);

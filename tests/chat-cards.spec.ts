@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { Page } from "@playwright/test";
 import { openFaultyNetwork } from "./faulty-network";
-import { expect, openApp, type TestService, test } from "./service";
+import { expect, openApp, type TestService, test, untilInstalled } from "./service";
 
 /** Polls and events that live in a conversation, as three people see them. */
 
@@ -19,7 +19,7 @@ async function openGroup(service: TestService, pages: { page: Page; name: string
   });
   for (const { page, address } of pages) {
     await openApp(page, { address });
-    await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+    await untilInstalled(page);
     await page.locator(".chat-row").click();
   }
 }

@@ -1,6 +1,6 @@
 import type { Page } from "@playwright/test";
 import { openFaultyNetwork } from "./faulty-network";
-import { expect, openApp, type TestService, test } from "./service";
+import { expect, openApp, type TestService, test, untilInstalled } from "./service";
 
 /** Imports the entries that a phone has exported into the address book. */
 
@@ -75,7 +75,7 @@ test("on a slow line nobody comes in twice, and the result stands although the l
   const olga = await service.signIn(context, "Ольга");
   const network = await openFaultyNetwork(service);
   await openApp(page, network as unknown as TestService);
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
   await page.goto(`${network.address}/contacts.html`);
   await expect(page.getByRole("button", { name: "Импорт с телефона" })).toBeVisible();
   await page.waitForLoadState("networkidle");

@@ -1,7 +1,7 @@
 import { type BrowserContext, chromium, type Page } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";
 import { openFaultyNetwork } from "./faulty-network";
-import { expect, openApp, type TestService, test } from "./service";
+import { expect, openApp, type TestService, test, untilInstalled } from "./service";
 
 /** The page of contacts, which always shows the address book of the signed-in account. */
 
@@ -26,7 +26,7 @@ function addEntries(service: TestService, owner: string, names: readonly string[
 async function install(context: BrowserContext, service: TestService): Promise<Page> {
   const page = await context.newPage();
   await openApp(page, service);
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
   return page;
 }
 

@@ -1,6 +1,6 @@
 import type { BrowserContext, Page } from "@playwright/test";
 import { type FaultyNetwork, openFaultyNetwork } from "./faulty-network";
-import { test as base, expect, openApp, type TestService } from "./service";
+import { test as base, expect, openApp, type TestService, untilInstalled } from "./service";
 
 type Line = Pick<TestService, "address">;
 
@@ -127,7 +127,7 @@ test("without a network the PIN opens the text of the device, and what was writt
   const page = await openDevice();
   await begin(page, "1234");
   await save(page, "С сетью");
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
   await page.context().setOffline(true);
   await page.reload();
   await unlock(page, "0000");

@@ -1,6 +1,6 @@
 import { type BrowserContext, expect, type Page } from "@playwright/test";
 import { openFaultyNetwork } from "./faulty-network";
-import { openApp, type TestService, test } from "./service";
+import { openApp, type TestService, test, untilInstalled } from "./service";
 
 const age = async (service: TestService, context: BrowserContext, birth: string) => {
   const id = await service.signIn(context, "Анна");
@@ -84,7 +84,7 @@ test("without a network and on a slow line the profile opens from the device, an
   await without.getByRole("button", { name: "Использовать без PIN" }).click();
   await about(page).fill("Люблю горы");
   await expect(page.locator("#datingLocalStatus")).toHaveText("Черновик сохранён на устройстве");
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
 
   await context.setOffline(true);
   await page.reload();

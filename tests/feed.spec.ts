@@ -1,6 +1,6 @@
 import type { Page } from "@playwright/test";
 import { type FaultyNetwork, openFaultyNetwork } from "./faulty-network";
-import { test as base, expect, openApp } from "./service";
+import { test as base, expect, openApp, untilInstalled } from "./service";
 
 const phone = { viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true };
 
@@ -39,7 +39,7 @@ const test = base.extend<{ network: FaultyNetwork; anna: Page }>({
     const page = await context.newPage();
     await openApp(page, network);
     for (const id of ["skis", "boat"]) await write(page, id, `Анна: ${id}`);
-    await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+    await untilInstalled(page);
     await use(page);
     await context.close();
   },

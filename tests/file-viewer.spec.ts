@@ -7,7 +7,7 @@ import { welcome } from "../service/samples/samples";
 import { signIn } from "../service/testing";
 import { zip } from "../src/media/zip-testing";
 import { test as inShell } from "./native-shell";
-import { expect, openApp, type TestService, test, wholeBrowser } from "./service";
+import { expect, openApp, type TestService, test, untilInstalled, wholeBrowser } from "./service";
 
 test.use(wholeBrowser);
 
@@ -22,7 +22,7 @@ async function openSamples(context: BrowserContext, service: TestService, page: 
   service.change((running) => running.atomic(() => welcome(running, anna)));
   await openApp(page, service);
   // from now on, the app works without a network
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
 }
 
 async function openTalk(page: Page, name: string): Promise<void> {

@@ -1,6 +1,6 @@
 import type { Page } from "@playwright/test";
 import { prepare } from "./preparation";
-import { test as base, expect, openApp } from "./service";
+import { test as base, expect, openApp, untilInstalled } from "./service";
 
 /** What somebody deletes, or lets disappear, also goes from the device of the other one. */
 
@@ -35,7 +35,7 @@ const test = base.extend<{ conversation: Conversation }>({
     const address = { scope: "chat", target: (await post(anna, "chats", { peer })).id };
 
     await openApp(boris, service);
-    await boris.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+    await untilInstalled(boris);
     await use({
       boris,
       post: (path, form, who = anna) => post(who, path, { ...address, ...form }),

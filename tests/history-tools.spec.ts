@@ -3,7 +3,7 @@ import type { Locator, Page } from "@playwright/test";
 import { addConversations, addMessage } from "../bench/_conversations";
 import { addFile } from "../service/media/files";
 import { prepare } from "./preparation";
-import { test as base, expect, openApp } from "./service";
+import { test as base, expect, openApp, untilInstalled } from "./service";
 
 /** What people find in a long conversation, and what they take out of it. */
 
@@ -38,7 +38,7 @@ const test = base.extend<{ talk: Talk; anna: Page }>({
   /** Has opened it. */
   anna: async ({ page, service, talk }, use) => {
     await openApp(page, service);
-    await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+    await untilInstalled(page);
     await page.locator(`[data-chat="${talk.chat}"]`).click();
     await expect(record(page, count)).toBeVisible();
     await use(page);

@@ -1,6 +1,6 @@
 import type { Page } from "@playwright/test";
 import { prepare } from "./preparation";
-import { expect, openApp, type TestService, test } from "./service";
+import { expect, openApp, type TestService, test, untilInstalled } from "./service";
 
 /** The search over everything, from the chat list. */
 
@@ -49,7 +49,7 @@ test("a word deep in a long conversation is found, with and without a network, a
   writeChat(service, anna, boris, 900);
   writeChat(service, anna, vera, 3);
   await openApp(page, service);
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
 
   await page.getByRole("button", { name: "Найти" }).click();
   await expect(search(page)).toBeFocused();

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import type { Locator, Page, Request } from "@playwright/test";
 import { openFaultyNetwork } from "./faulty-network";
 import { card, openChat, playToEnd, press } from "./recordings";
-import { expect, openApp, test } from "./service";
+import { expect, openApp, test, untilInstalled } from "./service";
 
 /** A large file lies on the device in the parts that it is sent from, as long as somebody needs it there. */
 
@@ -70,7 +70,7 @@ test("a film that was sent plays and is saved without a network, until nobody ne
   await service.signIn(context, "Борис");
   await service.signIn(context, "Анна");
   await openApp(page, service, "#people");
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
   await page.locator(".person", { hasText: "Борис" }).getByRole("button", { name: "Написать" }).click();
   const path = testInfo.outputPath("Юбилей бабушки.mp4");
   writeFileSync(path, largeFilm());
@@ -132,7 +132,7 @@ test("a message that is taken back in another window sends no more of its file, 
   writeFileSync(path, largeFilm());
   const network = await openFaultyNetwork(service);
   const anna = await openChat(context, service, network);
-  await anna.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(anna);
 
   // the second piece of each gets no answer
   let pieces = 0;

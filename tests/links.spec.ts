@@ -1,4 +1,4 @@
-import { expect, openApp, test } from "./service";
+import { expect, openApp, test, untilInstalled } from "./service";
 
 /** The ways into the app's places, and back out of them. */
 
@@ -63,7 +63,7 @@ test("games, cartoons and the fortune box open without a network, though nobody 
 }) => {
   await service.signIn(context, "Анна");
   await openApp(page, service);
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
   // whose device it is, and his chats, are kept with the first visit after the installation
   await page.reload();
   await page.getByRole("button", { name: "Разделы" }).click();

@@ -1,6 +1,6 @@
 import type { Page } from "@playwright/test";
 import { addListing } from "../bench/_listings";
-import { expect, openApp, type TestService, test } from "./service";
+import { expect, openApp, type TestService, test, untilInstalled } from "./service";
 
 const phone = { viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true };
 const monthMs = 30 * 86_400_000;
@@ -83,7 +83,7 @@ test("among ten thousand offers one finds what is near, what one likes, one's ow
   fillMarket(service, anna);
   const page = await context.newPage();
   await openApp(page, service, "#jobs");
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
   await page.locator("#searchForm .point-map > summary").click();
   await page.getByLabel("Как искать по территории").selectOption("Только по точке и радиусу");
   await page.getByRole("button", { name: "Найти", exact: true }).click();

@@ -1,6 +1,6 @@
 import type { Page } from "@playwright/test";
 import { type FaultyNetwork, openFaultyNetwork } from "./faulty-network";
-import { test as base, expect, openApp, type TestService } from "./service";
+import { test as base, expect, openApp, type TestService, untilInstalled } from "./service";
 
 const phone = { viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true };
 
@@ -34,7 +34,7 @@ const test = base.extend<{ network: FaultyNetwork; boris: Seller; anna: Page }>(
     await service.signIn(context, "Анна");
     const page = await context.newPage();
     await openApp(page, network);
-    await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+    await untilInstalled(page);
     await use(page);
     await context.close();
   },

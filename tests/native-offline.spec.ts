@@ -1,6 +1,6 @@
 import { welcome } from "../service/samples/samples";
 import { expect, test } from "./native-shell";
-import { openApp } from "./service";
+import { openApp, untilInstalled } from "./service";
 
 test("without a network and without a worker, the Android app shows what was read", async ({
   context,
@@ -10,7 +10,7 @@ test("without a network and without a worker, the Android app shows what was rea
   const anna = await service.signIn(context, "Анна");
   service.change((own) => own.atomic(() => welcome(own, anna)));
   await openApp(page, service);
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
   const chat = page.getByRole("button", { name: /Марина Ковалёва/ }).first();
   const photo = page.locator(".message-media img").first();
   const isSeen = () => photo.evaluate((image: HTMLImageElement) => image.naturalWidth > 0);

@@ -1,7 +1,7 @@
 import type { BrowserContext, Locator, Page } from "@playwright/test";
 import { openFaultyNetwork } from "./faulty-network";
 import { openWindow } from "./killable-browser";
-import { expect, openApp, type TestService, test } from "./service";
+import { expect, openApp, type TestService, test, untilInstalled } from "./service";
 
 /** What Anna writes into her notebook arrives once, wherever she writes it and whatever breaks in the middle. */
 
@@ -28,7 +28,7 @@ async function openNotebook(context: BrowserContext, service: TestService, at: {
   );
   await openApp(page, at, "#notebook");
   await expect(page.locator("[data-topic=home]")).toBeVisible();
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
 }
 
 const arrived = (service: TestService): string[] =>

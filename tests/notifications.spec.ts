@@ -6,7 +6,7 @@ import { cookieName, hashOf, openSession } from "../service/session";
 import { signIn } from "../service/testing";
 import { openFaultyNetwork } from "./faulty-network";
 import { expect, openApp, test } from "./push-browser";
-import { type TestService, wholeBrowser } from "./service";
+import { type TestService, untilInstalled, wholeBrowser } from "./service";
 import { post } from "./two-people";
 
 test.use(wholeBrowser);
@@ -147,7 +147,7 @@ test("an open window goes to the conversation: what was typed stays, what isn't 
   }
   await boris.goto(`${service.address}/`);
   // waits for the worker, which can't show anything while it is being installed
-  await boris.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(boris);
   await boris.locator(".chat-row", { hasText: "Собеседник 0" }).click();
   await boris.locator("#messageInput").fill("Черновик");
   // simulates a call whose screen is put aside
@@ -309,7 +309,7 @@ test("on a slow line, too, a server with new keys reaches the browser again; swi
   const network = await openFaultyNetwork(service);
   await service.signIn(context, "Борис");
   await openApp(page, network);
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
   await connect(page);
   await service.kill();
   rmSync(join(service.data, "push-keys.json"));

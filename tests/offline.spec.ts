@@ -4,14 +4,14 @@ import type { BrowserContext, Page, Response } from "@playwright/test";
 import { addConversations, addMessage } from "../bench/_conversations";
 import { buildNext, nextRelease, raised } from "./next-build";
 import { test } from "./releases";
-import { expect, openApp, type TestService } from "./service";
+import { expect, openApp, type TestService, untilInstalled } from "./service";
 
 /** The installed app without its server, with another account, and with the next release. */
 
 async function openInstalled(context: BrowserContext, service: TestService): Promise<Page> {
   const page = await context.newPage();
   await openApp(page, service);
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
   return page;
 }
 

@@ -3,7 +3,7 @@ import { readFileSync } from "node:fs";
 import type { BrowserContext, Page } from "@playwright/test";
 import { openFaultyNetwork } from "./faulty-network";
 import { bundleModule } from "./module-page";
-import { expect, openApp, type TestService, test } from "./service";
+import { expect, openApp, type TestService, test, untilInstalled } from "./service";
 
 declare const queuePhoto: (owner: string, target: string, body: string) => Promise<void>;
 
@@ -81,7 +81,7 @@ test("with its photo, although the page is loaded anew, both answers are lost an
 }) => {
   const network = await openFaultyNetwork(service);
   const { page, target, anna, arrived, asBoris } = await openChat(context, service, network);
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
   const other = await context.newPage();
   await openApp(other, network);
   await other.locator(`[data-chat="${target}"]`).click();
@@ -113,7 +113,7 @@ test("with its photo, although the page is loaded anew, both answers are lost an
 test("and a photo on its way doesn't share the line with itself after a restart", async ({ context, service }) => {
   const network = await openFaultyNetwork(service);
   const { page, target, anna, arrived } = await openChat(context, service, network);
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
   let onTheirWay = 0;
   network.onCall = ({ url, socket }) => {
     if (url !== "/api/upload") return;
@@ -136,7 +136,7 @@ test("and a large photo goes on where the page and the service worker were ended
   const network = await openFaultyNetwork(service);
   await context.grantPermissions(["background-sync"], { origin: network.address });
   const { page, arrived } = await openChat(context, service, network);
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
   const offsets: number[] = [];
   network.onCall = ({ url, headers }) => {
     if (url?.startsWith("/api/upload-staging/chunk")) offsets.push(Number(headers["x-quilba-upload-offset"]));
@@ -237,7 +237,7 @@ test("or never, when its reader has blocked the writer: it can still be found an
   service,
 }) => {
   const { page, target, anna, arrived, asBoris } = await openChat(context, service);
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
   await send(page, "Привет");
   await expect.poll(arrived).toHaveLength(1);
   await context.setOffline(true);
@@ -263,7 +263,7 @@ test("or never, when its reader has blocked the writer: it can still be found an
 test("although its window was closed: the service worker sends it", async ({ context, service }) => {
   await context.grantPermissions(["background-sync"], { origin: service.address });
   const { page, target, anna, arrived } = await openChat(context, service);
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
   await context.setOffline(true);
   await send(page, "Уже закрываю");
   await sendPhoto(page, anna, target, "Ладога");

@@ -1,7 +1,7 @@
 import type { Page } from "@playwright/test";
 import { openFaultyNetwork } from "./faulty-network";
 import { expect, test } from "./native-shell";
-import { openApp, type TestService } from "./service";
+import { openApp, type TestService, untilInstalled } from "./service";
 
 declare global {
   interface Window {
@@ -140,7 +140,7 @@ test("without a network the phone's book is there; with it the check goes on; th
   await service.signIn(context, "Анна");
   await fillBook(page);
   await openApp(page, service);
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
   await context.setOffline(true);
   await page.goto(`${service.address}/contacts.html`);
   await expect(status(page)).toHaveText("Контактов: 5000 · найдено: 5000 · Проверка QUILBA недоступна");

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import type { Page } from "@playwright/test";
 import { addConversations } from "../bench/_conversations";
 import { expect, test as shellTest } from "./native-shell";
-import { openApp, TestService } from "./service";
+import { openApp, TestService, untilInstalled } from "./service";
 
 /** Notifications of the Android app: switching them on with all permissions, and off again. */
 
@@ -133,7 +133,7 @@ test("without a connection nothing is promised, and the phone registers as soon 
   await service.signIn(context, "Анна");
   await openApp(page, service);
   await expect(stateOf(page)).toHaveText(/^Подключение устройства сохранено/);
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
   await service.kill();
   await press(page, "Отключить уведомления");
   await expect(page.locator("#notice")).toHaveText("Для настройки уведомлений нужен интернет");

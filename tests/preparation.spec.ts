@@ -1,6 +1,6 @@
 import { openFaultyNetwork } from "./faulty-network";
 import { prepare } from "./preparation";
-import { expect, openApp, test } from "./service";
+import { expect, openApp, test, untilInstalled } from "./service";
 
 test("the preparation for offline use reads only what has changed since the last one", async ({ context, service }) => {
   const anna = await service.signIn(context, "Анна");
@@ -25,7 +25,7 @@ test("the preparation for offline use reads only what has changed since the last
   const network = await openFaultyNetwork(service);
   const page = await context.newPage();
   await openApp(page, network);
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
   const pagesRead = () => network.calls.splice(0).filter((call) => call === "GET /api/thread").length;
 
   await prepare(page);
@@ -55,7 +55,7 @@ test("what has ended while a device had no network is gone from it after a momen
   });
   const page = await context.newPage();
   await openApp(page, service);
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
   const look = async (address: string, text: string) => {
     await page.goto(`${service.address}/${address}`);
     return page.locator("main").getByText(text).first();

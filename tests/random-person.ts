@@ -3,7 +3,7 @@ import type { BrowserContext, Locator, Page } from "@playwright/test";
 import type { Dice } from "./dice";
 import type { FaultyNetwork } from "./faulty-network";
 import { openWindow } from "./killable-browser";
-import { openApp, expect as usual } from "./service";
+import { openApp, untilInstalled, expect as usual } from "./service";
 
 // connections and pages break at any time, so waits have to be long
 const soon = { timeout: 40_000 };
@@ -98,7 +98,7 @@ export class Person {
       this.log("loads the page again");
       await again.click().catch(() => undefined);
     }
-    await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+    await untilInstalled(page);
     page.setDefaultTimeout(soon.timeout);
   }
 

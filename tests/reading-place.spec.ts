@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { Page } from "@playwright/test";
 import { openFaultyNetwork } from "./faulty-network";
-import { expect, openApp, type TestService, test } from "./service";
+import { expect, openApp, type TestService, test, untilInstalled } from "./service";
 
 /** A conversation of many messages between two people, the newest a minute old. */
 function writeHistory(site: TestService, owner: string, peer: string, count: number): string {
@@ -163,7 +163,7 @@ test("a group that is opened for the first time while the line is broken shows i
   });
   network.closed = "GET /api/thread";
   await openApp(page, network);
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
   await page.locator('[data-chat="hike"]').click();
   await expect(page.locator("#syncStatus")).toContainText("Подключитесь для проверки прав");
   network.heal();

@@ -1,5 +1,5 @@
 import type { Browser, Page } from "@playwright/test";
-import { expect, openApp, type TestService, test } from "./service";
+import { expect, openApp, type TestService, test, untilInstalled } from "./service";
 
 /** A day of a salon, through the eyes of everybody in it. */
 
@@ -13,7 +13,7 @@ async function arrive(browser: Browser, service: TestService, name: string, nick
   service.change(({ run }) => run("update accounts set nickname = ? where id = ?", nickname, account));
   const page = await context.newPage();
   await openApp(page, service);
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
   await page.goto(`${service.address}/beauty-crm.html`);
   return { page, context, account };
 }

@@ -108,6 +108,10 @@ export async function openApp(page: Page, service: Pick<TestService, "address">,
   await page.waitForSelector('[data-quilba-startup="ready"]', { state: "attached" });
 }
 
+/** Waits until the app's worker answers the requests of this page. */
+export const untilInstalled = (page: Page) =>
+  page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+
 export const test = base.extend<{ service: TestService; killable: KillableBrowser; faultless: undefined }>({
   faultless: [
     async ({ browser }, use) => {

@@ -3,7 +3,7 @@ import type { BrowserContext, Page } from "@playwright/test";
 import { welcome } from "../service/samples/samples";
 import { openFaultyNetwork } from "./faulty-network";
 import { test as inShell } from "./native-shell";
-import { expect, openApp, type TestService, test } from "./service";
+import { expect, openApp, type TestService, test, untilInstalled } from "./service";
 
 /** Messages go to another app: a messenger, or the mail. */
 
@@ -87,7 +87,7 @@ test("a browser shares a photo that was seen, without a network", async ({ conte
     navigator.canShare = () => true;
   });
   await openTalk(context, page, service);
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
   await page.reload();
   const photo = page.locator(".bubble", { hasText: "Ладога, шесть утра" }).locator("img");
   await expect.poll(() => photo.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeTruthy();

@@ -1,6 +1,6 @@
 import { writeFileSync } from "node:fs";
 import type { BrowserContext, Page } from "@playwright/test";
-import { expect, openApp, type TestService, test } from "./service";
+import { expect, openApp, type TestService, test, untilInstalled } from "./service";
 
 /** Registration and sign-in on the login page, with the real service. */
 
@@ -139,7 +139,7 @@ for (const [name, path, stop, start] of [
   test(`${path} that opened without ${name} works when it is back`, async ({ page, context, service }) => {
     await service.signIn(context, "Анна");
     await openApp(page, service);
-    await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+    await untilInstalled(page);
     await context.clearCookies();
     await stop(service, context);
     await page.goto(service.address + path);

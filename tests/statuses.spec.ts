@@ -1,5 +1,5 @@
 import { openFaultyNetwork } from "./faulty-network";
-import { expect, openApp, test } from "./service";
+import { expect, openApp, test, untilInstalled } from "./service";
 
 const phone = { viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true };
 
@@ -12,7 +12,7 @@ test("an own status goes out while one watches and answers others, and nothing c
   const anna = await service.signIn(context, "Анна");
   const page = await context.newPage();
   await openApp(page, network);
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
   await page.locator('.bottom [data-route="stories"]').tap();
   const entry = (name: string) => page.getByRole("button", { name });
   await expect(entry("Статусы: Марина")).toContainText("Новый статус · 2 из 2");

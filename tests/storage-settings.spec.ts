@@ -1,5 +1,5 @@
 import type { Page } from "@playwright/test";
-import { expect, openApp, test } from "./service";
+import { expect, openApp, test, untilInstalled } from "./service";
 
 /** What lies on the device is told truly, can be freed, and what was freed stays away until it is wanted again. */
 
@@ -38,7 +38,7 @@ test("space that was freed goes to what had waited for it; a favourite stays", a
 }) => {
   const boris = await service.signIn(context, "Борис");
   await openApp(page, service);
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
   // the run that begins with the page must not meet the files half way
   await expect(page.locator("html")).toHaveAttribute("data-offline-preparation", "ready");
   await page.getByLabel("Меню приложения").click();

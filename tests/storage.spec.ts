@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import type { BrowserContext, Page } from "@playwright/test";
 import { addFile } from "../service/media/files";
 import { openFaultyNetwork } from "./faulty-network";
-import { expect, openApp, type TestService, test } from "./service";
+import { expect, openApp, type TestService, test, untilInstalled } from "./service";
 
 /** The storage page: the account's files, and the folders that keep its statuses. */
 
@@ -121,7 +121,7 @@ test("a file that nothing shows is deleted, and makes room", async ({ context, s
 async function install(context: BrowserContext, service: TestService): Promise<Page> {
   const page = await context.newPage();
   await openApp(page, service);
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
   return page;
 }
 

@@ -1,6 +1,6 @@
 import type { Page } from "@playwright/test";
 import { addListing } from "../bench/_listings";
-import { expect, openApp } from "./service";
+import { expect, openApp, untilInstalled } from "./service";
 import { post, test } from "./two-people";
 
 const hour = 3_600_000;
@@ -31,7 +31,7 @@ test("events, stays and notes of three people stand in the right calendars, and 
   await service.signIn(context, "Вера");
   const vera = await context.newPage();
   await openApp(vera, service);
-  await vera.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(vera);
 
   // a walk that Anna organises, and Boris and Vera join
   const form = { title: "Поход", topic: "Лес", format: "Чат", access: "open", description: "В субботу" };

@@ -1,6 +1,6 @@
 import type { BrowserContextOptions, Page } from "@playwright/test";
 import { type FaultyNetwork, openFaultyNetwork } from "./faulty-network";
-import { test as base, expect, openApp, type TestService } from "./service";
+import { test as base, expect, openApp, type TestService, untilInstalled } from "./service";
 
 interface TwoPeople {
   /** The address at which Anna reaches the service. */
@@ -30,7 +30,7 @@ export const test = base.extend<TwoPeople>({
     await page.locator(".person", { hasText: "Борис" }).getByRole("button", { name: "Написать" }).click();
     await expect(page.locator("#messageInput")).toBeVisible();
     await expect(boris.locator(".inbox")).toBeVisible();
-    await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+    await untilInstalled(page);
     await use(page);
     await context.close();
   },

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import type { uploadProgressRequest } from "../src/outbox/upload-progress-request";
 import { bundleModule } from "./module-page";
-import { expect, openApp, test } from "./service";
+import { expect, openApp, test, untilInstalled } from "./service";
 
 type Module = { uploadProgressRequest: typeof uploadProgressRequest };
 
@@ -59,13 +59,13 @@ test("on a slow line the page hears that a piece moves, though a service worker 
 }) => {
   await service.signIn(context, "Анна");
   await openApp(page, service);
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(page);
   const line = await context.newCDPSession(page);
   const speed = { latency: 0, downloadThroughput: -1, uploadThroughput: 512 * 1024 };
   await line.send("Network.emulateNetworkConditions", { offline: false, ...speed });
   const size = 1024 * 1024;
   const sha256 = createHash("sha256").update(new Uint8Array(size)).digest("hex");
-  const form = { requestId: "piece-0123456789", filename: "a", mime: "b", size, sha256 };
+  const form = { requestId: "upload-0123456789", filename: "a", mime: "b", size, sha256 };
   const { offset, moves } = await page.evaluate(async (file) => {
     const headers = { "content-type": "application/json" };
     const opened = await fetch("/api/upload-staging", { method: "POST", headers, body: JSON.stringify(file) });

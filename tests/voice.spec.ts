@@ -1,6 +1,6 @@
 import type { Page } from "@playwright/test";
 import { card, openChat, playToEnd, press } from "./recordings";
-import { expect, openApp, type TestService, test } from "./service";
+import { expect, openApp, type TestService, test, untilInstalled } from "./service";
 
 /** Anna records voice messages on her phone, and Boris listens to them at his desk. */
 
@@ -26,7 +26,7 @@ test("what was said is heard on the other side, also when there was no network a
   await openBoris(boris, service);
   const context = await browser.newContext(phone);
   const anna = await openChat(context, service);
-  await anna.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilInstalled(anna);
   await record(anna, 2500);
   await press(anna, "Готово");
   await expect(card(anna)).toContainText("Голосовое сообщение.webm");
