@@ -1,5 +1,6 @@
 import { setTimeout } from "node:timers/promises";
 import type { Page } from "@playwright/test";
+import { card, press } from "./recordings";
 import { expect, openApp, type TestService } from "./service";
 import { test as base } from "./two-people";
 
@@ -81,6 +82,48 @@ test("letters outlive their page when they have stood there for a moment", async
     expect((await field(page).inputValue()).slice(0, typed.length)).toBe(typed);
   }
 });
+
+const files = {
+  async voice(page: Page): Promise<void> {
+    await page.getByRole("button", { name: "Записать голосовое сообщение" }).click();
+    await expect(page.locator("#recordVoice")).toHaveAttribute("data-recording", "1");
+    await setTimeout(1200);
+    await press(page, "Готово");
+  },
+  async photo(page: Page): Promise<void> {
+    await page.locator("#chatUpload").setInputFiles("tests/media/picture.avif");
+    await expect(card(page)).toBeVisible();
+    // nobody presses faster
+    await setTimeout(500);
+  },
+};
+for (const [kind, attach] of Object.entries(files))
+  test(`a ${kind} is sent or still there, once, when its page is killed just after the press`, async ({
+    anna,
+    service,
+  }) => {
+    let page = anna;
+    for (const [index, delay] of [50, 200, 500, 1000].entries()) {
+      const kill = await slowDown(page);
+      await attach(page);
+      await press(page, "Отправить сообщение");
+      await setTimeout(delay);
+      await kill();
+      page = await reopen(page, service);
+      const sent = page.locator(".bubble .message-receipt");
+      const kept = page.locator("#attachmentPreview > *");
+      await expect(sent.or(kept)).toHaveCount(index + 1, { timeout: 30_000 });
+      // what the device has kept may be offered a moment after the messages
+      await setTimeout(1000);
+      await expect(sent.or(kept)).toHaveCount(index + 1);
+      if ((await sent.count()) > index) continue;
+      const restore = page.getByRole("button", { name: "Восстановить незавершённое голосовое" });
+      if (await restore.isVisible()) await restore.click();
+      await press(page, "Отправить сообщение");
+      await expect(sent).toHaveCount(index + 1);
+      await expect(kept).toHaveCount(0);
+    }
+  });
 
 test("a message is sent although its page was closed at the press", async ({ anna, boris, service }) => {
   await slowDown(anna);

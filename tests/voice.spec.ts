@@ -77,6 +77,27 @@ test("a voice message outlives a killed browser", async ({ killable, page: boris
   expect(await playToEnd(boris, ".bubble audio")).toBeGreaterThan(4);
 });
 
+test("what was sent is not offered again, although its page was reloaded at the press", async ({
+  context,
+  service,
+}) => {
+  const anna = await openChat(context, service);
+  await untilInstalled(anna);
+  // a cheap phone has more to do after the press
+  const session = await context.newCDPSession(anna);
+  await session.send("Emulation.setCPUThrottlingRate", { rate: 4 });
+  for (const count of [1, 2, 3]) {
+    await record(anna, 1200);
+    await press(anna, "Готово");
+    await send(anna);
+    await anna.reload();
+    await expect(anna.locator(".bubble audio")).toHaveCount(count, { timeout: 30_000 });
+    // what the device has kept is offered a moment after the messages
+    await anna.waitForTimeout(1000);
+    await expect(anna.locator("#attachmentPreview > *")).toHaveCount(0);
+  }
+});
+
 test("a recording ends with its conversation, and is offered there", async ({ context, service }) => {
   const anna = await openChat(context, service);
   await record(anna, 1200);

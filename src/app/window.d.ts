@@ -120,8 +120,11 @@ interface HTMLElementEventMap {
 
 /** The file field `chatUpload` of a conversation has this function. */
 interface HTMLInputElement {
-  /** Attaches a file to the message. Returns whether it was stored on the device. */
-  quilbaAttachFile?: (file: File) => Promise<boolean>;
+  /**
+   * Attaches a file to the message. Returns whether it was stored on the device. `recording` is the id of a film that
+   * was recorded for it.
+   */
+  quilbaAttachFile?: (file: File, recording?: string) => Promise<boolean>;
 }
 
 /** Saves one document at a time. The event "quilba-document-save" tells the result, with the id from `begin`. */

@@ -9,6 +9,8 @@ import type { RecoveredRecordings } from "./recovered-recordings";
 
 /** What the recorder tells about a finished voice message. */
 export interface FinishedRecording {
+  /** The id of the recording. */
+  recording?: string;
   /** Settles when the recorder has stored its own copy. */
   saved: Promise<unknown>;
   isCurrent?: () => boolean;
@@ -27,9 +29,10 @@ export function createAttachmentChoice({ app, selection, recordings }: Attachmen
   return {
     /**
      * Returns whether the file is in the composer and saved on the device. `onSelected` is called earlier, as soon as
-     * the file is in the composer. If the user chooses several files, the last one counts.
+     * the file is in the composer. If the user chooses several files, the last one counts. `recording` is the id of a
+     * film that was recorded for this conversation.
      */
-    async choose(thread: OpenThread, file: File, onSelected?: () => void): Promise<boolean> {
+    async choose(thread: OpenThread, file: File, onSelected?: () => void, recording?: string): Promise<boolean> {
       if (!thread.isOpen()) return false;
       const ticket = choices.take();
       const isCurrent = () => thread.isOpen() && ticket.isCurrent();
@@ -37,7 +40,7 @@ export function createAttachmentChoice({ app, selection, recordings }: Attachmen
         // the code that prepares videos is loaded with the first choice
         const { prepareForMessage } = await onDemand(import("../media/prepare-for-message"));
         const prepared = await prepareForMessage(file, thread.isOpen);
-        const attachment = await selection.select(thread, prepared, isCurrent);
+        const attachment = await selection.select(thread, { ...prepared, recording }, isCurrent);
         if (attachment) onSelected?.();
         return attachment !== null && (await attachment.saved) && selection.get(thread) === attachment;
       } catch (error) {
@@ -50,12 +53,12 @@ export function createAttachmentChoice({ app, selection, recordings }: Attachmen
     async selectRecordedVoice(
       thread: OpenThread,
       file: File,
-      { saved, isCurrent = () => true }: FinishedRecording,
+      { recording, saved, isCurrent = () => true }: FinishedRecording,
     ): Promise<boolean> {
       const isWanted = () => thread.isOpen() && isCurrent();
       if (!isWanted()) return false;
       try {
-        const attachment = await selection.select(thread, { file, after: saved }, isWanted);
+        const attachment = await selection.select(thread, { file, recording, after: saved }, isWanted);
         const isSaved = attachment !== null && (await attachment.saved);
         if (attachment && isWanted() && selection.get(thread) === attachment)
           app.notice(

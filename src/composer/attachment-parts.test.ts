@@ -13,6 +13,7 @@ import { createVoiceRecoveryStore } from "../media/voice-recovery";
 import type { InboxRow } from "../model/chat-records";
 import { createAttachmentArchive } from "../store/attachment-archive";
 import { createAttachmentDraftStore } from "../store/attachment-draft";
+import { clearFile } from "../store/file-departure";
 import { createOfflineStore, type OfflineStore } from "../store/offline-store";
 import { chatScreen } from "../thread/chat-screen";
 import { createAttachmentParts } from "./attachment-parts";
@@ -490,6 +491,28 @@ describe("a finished voice message", () => {
       expect(await selectRecordedVoice(thread, file, { saved: Promise.resolve() })).toBe(save === null);
       expect([card(), notices]).toEqual(["Голосовое сообщение.webm", expected]);
     });
+
+  test("is there once when the page is killed before it has removed the copy", async () => {
+    const { selectRecordedVoice, thread, stores } = await openPage();
+    const { token, checkpoint, finish } = await stores.voice.start(...place);
+    const voice = await recordVoice(300);
+    await selectRecordedVoice(thread, voice, { recording: token, saved: checkpoint(voice) });
+    await finish();
+    await openPage();
+    expect([card(), offers()]).toEqual(["Голосовое сообщение.webm", []]);
+  });
+
+  test("is offered no more when the worker has sent it for a killed page", async () => {
+    const { stores, thread } = await openPage();
+    const { token, checkpoint, finish } = await stores.voice.start(...place);
+    await checkpoint(await recordVoice(300));
+    await finish();
+    const next = await openPage();
+    expect(offers()).toHaveLength(2);
+    await clearFile(device, { owner: me, epoch: await device.offlineEpoch() }, thread.address, `${token}:sent`);
+    await next.follow(next.thread);
+    expect(offers()).toEqual([]);
+  });
 
   test("that finds no place is offered from its copy", async () => {
     const { selectRecordedVoice, choose, thread, stores } = await openPage();

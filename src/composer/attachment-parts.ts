@@ -98,11 +98,16 @@ export function createAttachmentParts({
     selected: selection.get,
     outgoing: selection.outgoing,
     leave: selection.leave,
-    follow: selection.follow,
     arrived: selection.arrived,
     choose: choice.choose,
     selectRecordedVoice: choice.selectRecordedVoice,
     openDrafts,
+
+    /** Takes over what other windows and the service worker have changed. */
+    async follow(thread: OpenThread): Promise<void> {
+      await selection.follow(thread);
+      await recordings.follow(thread);
+    },
 
     /** Makes the microphone of the composer work. */
     bindRecorder(thread: OpenThread): void {

@@ -34,6 +34,8 @@ export interface Candidate {
   /** Too large to go to the server in one piece. */
   isLarge?: boolean;
   archiveId?: string;
+  /** The id of the recording that this file comes from. */
+  recording?: string;
   /** The file is saved only after this has settled. */
   after?: Promise<unknown>;
 }
@@ -86,8 +88,9 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
 
   /** Saves the file on the device under a new revision, for the first time or again. */
   async function save(thread: OpenThread, attachment: ComposerAttachment, after?: Promise<unknown>): Promise<void> {
-    const { file, isLarge, archiveId } = attachment;
-    const revision = uuid();
+    const { file, isLarge, archiveId, recording } = attachment;
+    // by its id the copy of the recording is found, and leaves the device when this file is saved
+    const revision = [recording, uuid()].filter(Boolean).join(":");
     const stopping = new AbortController();
     const stop = () => stopping.abort();
     const showStorage = (storage: FileStorage) => {
@@ -240,7 +243,7 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
      */
     async select(
       thread: OpenThread,
-      { file, isLarge = false, archiveId, after }: Candidate,
+      { file, isLarge = false, after, ...more }: Candidate,
       isWanted: () => boolean,
     ): Promise<ComposerAttachment | null> {
       // if the queue refuses the message that is being sent, its file returns to the composer
@@ -255,7 +258,7 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
         // another window has chosen a file meanwhile, which makes room just like the one before
         previous = now;
       }
-      const attachment = attachmentOf(file, URL.createObjectURL(file), { isLarge, archiveId });
+      const attachment = attachmentOf(file, URL.createObjectURL(file), { isLarge, ...more });
       if (previous) stopSaving(previous);
       if (previous?.url) URL.revokeObjectURL(previous.url);
       setAttachment(thread, attachment);

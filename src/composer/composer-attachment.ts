@@ -40,6 +40,8 @@ export interface ComposerAttachment {
   readonly uploaded: string | null;
   /** The id in the archive, if an earlier attachment was chosen again. */
   readonly archiveId?: string;
+  /** The id of the recording that it comes from. */
+  readonly recording?: string;
   /** The revision under which the device has saved the file. */
   draftRevision?: string;
   storage: FileStorage;
@@ -88,7 +90,7 @@ export function createComposerAttachments(options: AttachmentPartsOptions) {
     await restored;
   }
 
-  async function chooseFile(thread: OpenThread, file: File): Promise<boolean> {
+  async function chooseFile(thread: OpenThread, file: File, recording?: string): Promise<boolean> {
     let resolve: (isThere: boolean) => void = () => undefined;
     const choice = new Promise<boolean>((take) => {
       resolve = take;
@@ -99,7 +101,7 @@ export function createComposerAttachments(options: AttachmentPartsOptions) {
     };
     coming.set(thread, choice);
     try {
-      return await (await load()).choose(thread, file, () => end(true));
+      return await (await load()).choose(thread, file, () => end(true), recording);
     } finally {
       end(false);
     }
@@ -150,7 +152,7 @@ export function createComposerAttachments(options: AttachmentPartsOptions) {
     bind(thread: OpenThread): void {
       const upload = thread.part<HTMLInputElement>("chatUpload");
       const camera = thread.part<HTMLInputElement>("chatCamera");
-      const choose = (file: File) => chooseFile(thread, file);
+      const choose = (file: File, recording?: string) => chooseFile(thread, file, recording);
       for (const input of [upload, camera]) onFileChosen(input, (file) => choose(file).catch(showError));
       upload.quilbaAttachFile = choose;
       thread.part("cameraCapture").onclick = () => camera.click();

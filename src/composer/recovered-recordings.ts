@@ -7,6 +7,7 @@ import type { RecoveredVideo, videoCaptureRecovery } from "../media/video-captur
 import type { voiceRecovery } from "../media/voice-recovery";
 import type { AttachmentArchive } from "../store/attachment-archive";
 import type { AttachmentDraft } from "../store/attachment-draft";
+import { recordingOf } from "../store/file-departure";
 import type { OfflineStore } from "../store/offline-store";
 import type { AttachmentSelection } from "./attachment-selection";
 
@@ -82,11 +83,15 @@ export function createRecoveredRecordings(options: RecoveredRecordingsOptions) {
   ): Promise<void> {
     // another window may have restored and sent the recording
     await (kind === "voice" ? findVoice(thread) : findVideo(thread));
-    const copy = copiesOf(thread)[kind]?.file;
-    if (!copy) return;
+    const copy = copiesOf(thread)[kind];
+    if (!copy?.file) return;
     const replaces = { title: "Восстановить запись", text: question, yes: "Заменить" };
     if (selection.get(thread) && !(await ask(replaces))) return;
-    const attachment = await selection.select(thread, { file: await finish(copy) }, thread.isOpen);
+    const attachment = await selection.select(
+      thread,
+      { file: await finish(copy.file), recording: recordingOf(copy.revision) },
+      thread.isOpen,
+    );
     if (!attachment) return;
     if (await attachment.saved) return drop(thread, kind);
     await selection.giveBack(thread, attachment);
@@ -99,13 +104,20 @@ export function createRecoveredRecordings(options: RecoveredRecordingsOptions) {
     /** The copies that can be restored in this conversation. */
     copies: (thread: OpenThread): Readonly<RecordingCopies> => copiesOf(thread),
 
+    /** Looks again whether what is offered is still there: its message may have reached the queue from elsewhere. */
+    async follow(thread: OpenThread): Promise<void> {
+      const { voice: sound, video: film } = copiesOf(thread);
+      if (sound) await findVoice(thread);
+      if (film) await findVideo(thread);
+    },
+
     /** Begins the copy of a new recording. If the copy remains at the end, it is offered at once. */
     async startVoice(thread: OpenThread): Promise<CaptureRecoveryHandle> {
       await archiveVoice(thread);
-      const { checkpoint, finish, discard } = await voice.start(...placeOf(thread));
+      const { finish, discard, ...copy } = await voice.start(...placeOf(thread));
       const find = () => findVoice(thread);
       return {
-        checkpoint,
+        ...copy,
         finish: () => finish().finally(find),
         discard: () => discard().finally(find),
       };

@@ -90,7 +90,7 @@ function readEntry(value: unknown): ChannelPublicationEntry | null {
   }
 }
 
-type ListStore = Pick<DeviceStore, "loadSnapshot" | "updateSnapshot" | "updateSnapshotGuarded">;
+type ListStore = Pick<DeviceStore, "loadSnapshot" | "updateSnapshots">;
 
 export const openPublications = (store: ListStore) =>
   createStoredList({ store, path: `${publicationFolder}queue-v1`, readEntry });

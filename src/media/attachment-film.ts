@@ -47,7 +47,7 @@ export function createAttachmentFilm({
       if (film.size > MEDIA_BYTES)
         return tell("Видео превышает 15 МиБ. Сохранившаяся часть доступна для восстановления.");
       if (!target.isCurrent()) return;
-      if (!(await target.attach(film))) throw new Error("the composer has not taken it");
+      if (!(await target.attach(film, copy.token))) throw new Error("the composer has not taken it");
       await copy.discard().catch(unheard);
       dialog.close();
     } catch (error) {

@@ -29,8 +29,12 @@ export function findAttachmentTarget(page = document) {
       form.querySelector<HTMLElement>("#chatEmoji")?.click();
     },
 
-    /** Answers whether the file is in the message field and stored on the device. */
-    attach: async (file: File): Promise<boolean> => (await files.quilbaAttachFile?.(file)) ?? false,
+    /**
+     * Answers whether the file is in the message field and stored on the device. `recording` is the id of a film that
+     * was just recorded.
+     */
+    attach: async (file: File, recording?: string): Promise<boolean> =>
+      (await files.quilbaAttachFile?.(file, recording)) ?? false,
 
     /** Answers false when the message would become too long. */
     addText(added: string): boolean {

@@ -1,5 +1,6 @@
 import { deleteDB } from "idb";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { createMessageQueue } from "../outbox/message-queue";
 import { createAttachmentArchive } from "../store/attachment-archive";
 import { createAttachmentDraftStore } from "../store/attachment-draft";
 import { createOfflineStore, type OfflineStore } from "../store/offline-store";
@@ -133,4 +134,48 @@ describe("a camera video that is being recorded", () => {
     expect(copy).toMatchObject({ file: null, unavailable: true });
     expect(await video.clear(...chat, copy?.revision ?? "", 0)).toBe(true);
   });
+});
+
+describe("a copy leaves in the moment in which its recording is stored", () => {
+  const moves = [
+    [
+      "in the composer",
+      (revision, epoch) => createAttachmentDraftStore(device).save(...chat, film(5), revision, epoch),
+    ],
+    [
+      // the worker does so when the page is killed at the press
+      "in the queue",
+      (revision, epoch) =>
+        createMessageQueue({ store: device }).enqueueNew({
+          owner: "anna",
+          epoch,
+          scope: "chat",
+          target: "boris",
+          body: "",
+          revision: `text-${revision}`,
+          file: film(5),
+          attachmentRevision: revision,
+        }),
+    ],
+  ] as const satisfies [string, (revision: string, epoch: number) => Promise<unknown>][];
+
+  for (const [place, store] of moves)
+    for (const kind of ["voice", "video"] as const)
+      test(`${place}: ${kind}`, async () => {
+        const recorder = openWindow()[kind];
+        const recording = await recorder.start(...chat);
+        await recording.checkpoint(kind === "voice" ? sound("12345") : film(5));
+        const epoch = await device.offlineEpoch();
+        // neither a file that can't be stored takes the copy away nor another recording
+        await store(`${recording.token}:1`, epoch + 1).catch(() => undefined);
+        await store("another:1", epoch);
+        expect([(await recorder.read(...chat))?.file?.size, await recorder.count("anna")]).toEqual([5, 1]);
+        const files = await keptFiles();
+        expect(await store(`${recording.token}:2`, epoch)).not.toBeNull();
+        expect([await recorder.read(...chat), await recorder.count("anna")]).toEqual([null, 0]);
+        // in the composer there is a file instead
+        expect(await keptFiles()).toBe(place === "in the queue" ? files - 1 : files);
+        // the next one may begin at once
+        expect(await (await openWindow()[kind].start(...chat)).finish()).toBeNull();
+      });
 });

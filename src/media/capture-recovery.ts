@@ -1,4 +1,5 @@
 import type { Chain } from "../kit/chain";
+import { recordingOf } from "../store/file-departure";
 import { SMALL_ATTACHMENT_BYTES } from "../store/kept-file";
 
 /**
@@ -6,6 +7,8 @@ import { SMALL_ATTACHMENT_BYTES } from "../store/kept-file";
  * so that a crash costs only the last seconds.
  */
 export interface CaptureRecoveryHandle<Copy = unknown> {
+  /** The id of this recording. A file that is attached as this recording takes the place of the copy. */
+  token: string;
   /**
    * Replaces the copy by this snapshot. Answers false when another recording has taken its place or the account has
    * changed.
@@ -17,9 +20,7 @@ export interface CaptureRecoveryHandle<Copy = unknown> {
   discard(): Promise<boolean>;
 }
 
-export interface CaptureSteps<Copy> extends Pick<CaptureRecoveryHandle<Copy>, "finish" | "discard"> {
-  /** The id of this recording. Each revision of its copy begins with it. */
-  token: string;
+export interface CaptureSteps<Copy> extends Omit<CaptureRecoveryHandle<Copy>, "checkpoint"> {
   save(file: Blob, revision: string): Promise<boolean>;
 }
 
@@ -31,7 +32,7 @@ const lockOf = (token: string) => `quilba-recording-${token}`;
 /** Whether some window is still making the recording that this revision is a copy of. */
 export async function isBeingRecorded(revision: string): Promise<boolean> {
   const { held = [] } = await navigator.locks.query();
-  return held.some(({ name }) => name === lockOf(revision.split(":")[0] ?? ""));
+  return held.some(({ name }) => name === lockOf(recordingOf(revision)));
 }
 
 /** Runs the steps of one recording in order, and takes no snapshot after its end. */
@@ -48,6 +49,7 @@ export function createCaptureHandle<Copy>(
   // while this lock is held, other windows don't offer to recover the copy
   void navigator.locks.request(lockOf(token), () => ended);
   return {
+    token,
     async checkpoint(file) {
       if (!isOpen) return false;
       count += 1;

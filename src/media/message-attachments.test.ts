@@ -11,9 +11,14 @@ const conversation = html`<form data-owner="anna" data-scope="chat" data-target=
 
 const streams: MediaStream[] = [];
 const recorders: MediaRecorder[] = [];
-const attach = vi.fn<(file: File) => Promise<boolean>>();
+const attach = vi.fn<(file: File, recording?: string) => Promise<boolean>>();
 const announced = vi.fn();
-const copy = { checkpoint: vi.fn(async () => true), finish: vi.fn(async () => null), discard: vi.fn(async () => true) };
+const copy = {
+  token: "film-1",
+  checkpoint: vi.fn(async () => true),
+  finish: vi.fn(async () => null),
+  discard: vi.fn(async () => true),
+};
 const recovery = { start: vi.fn(async () => copy) };
 
 const text = () => document.querySelector("#messageInput") as HTMLTextAreaElement;
@@ -98,6 +103,7 @@ describe("a film from the camera", () => {
     const film = attach.mock.calls[0]?.[0];
     expect(film).toMatchObject({ name: "video.webm", type: expect.stringMatching(/^video\/webm/) });
     expect(film?.size).toBeGreaterThan(1000);
+    expect(attach).toHaveBeenCalledWith(film, copy.token);
     const { videoBitsPerSecond = 0, audioBitsPerSecond = 0 } = recorders[0] ?? {};
     expect((videoBitsPerSecond + audioBitsPerSecond) * 60).toBeLessThan(MEDIA_BYTES * 8);
     // the last copy is the whole film, and it is removed when the film is attached

@@ -2,6 +2,7 @@ import { createChain } from "../kit/chain";
 import { uuid } from "../kit/ids";
 import { isRecord } from "../kit/records";
 import type { ChatAddress, ChatScope } from "../model/chat-address";
+import { videoFolders } from "../store/attachment-records";
 import { changeRecord, holdIdentity, loadAll, type RecordDevice } from "../store/device-record";
 import {
   dropFile,
@@ -62,12 +63,10 @@ function readLease(value: unknown): VideoRecoveryLease {
   };
 }
 
-const folders = "draft-attachment/video-recovery/";
-
 function folderOf({ scope, target }: ChatAddress): string {
   const isChat = (scope === "chat" || scope === "group") && target !== "" && target.length <= 200;
   if (!isChat) throw new Error("Неверная переписка");
-  return `${folders}${scope}/${target}`;
+  return `${videoFolders}${scope}/${target}`;
 }
 
 export function createVideoCaptureRecovery(
@@ -157,7 +156,7 @@ export function createVideoCaptureRecovery(
 
     /** Counts the conversations with a copy. */
     async count(owner: string): Promise<number> {
-      const found = await loadAll(store, owner, folders, (path) => path.endsWith("/lease"));
+      const found = await loadAll(store, owner, videoFolders, (path) => path.endsWith("/lease"));
       return found.filter((lease) => readLease(lease).saved).length;
     },
 

@@ -24,6 +24,8 @@ export interface VoiceAttempt {
 
 /** Passed on together with a finished recording. */
 export interface RecordedVoice {
+  /** The id of the recording, if the device keeps a copy of it. */
+  recording?: string;
   /** Settles when the last copy is written. */
   saved: Promise<void>;
   /** Whether the button is still on the page and the recording hasn't been cancelled. */
@@ -137,13 +139,16 @@ export function startVoiceAttempt(options: VoiceAttemptOptions): VoiceAttempt {
   }
 
   /** Answers whether the recording is safe. */
-  async function deliver({ file: voice, seconds, saved }: Awaited<MediaRecording["ended"]>): Promise<boolean> {
+  async function deliver(
+    { file: voice, seconds, saved }: Awaited<MediaRecording["ended"]>,
+    copy: CaptureRecoveryHandle | null,
+  ): Promise<boolean> {
     if (voice.size === 0) notify("Не удалось получить аудиоданные. Повторите запись. Прежний черновик не изменён.");
     else if (voice.size > MEDIA_BYTES) notify("Запись слишком большая. Максимум 15 МБ.");
     else {
       notify("Запись остановлена. Подготавливаем к отправке…");
       const finished = await finalizeVoiceDuration(voice, { seconds });
-      return isCurrent() && (await onReady(finished, { saved, isCurrent }));
+      return isCurrent() && (await onReady(finished, { recording: copy?.token, saved, isCurrent }));
     }
     return false;
   }
@@ -170,7 +175,7 @@ export function startVoiceAttempt(options: VoiceAttemptOptions): VoiceAttempt {
     button.ariaDisabled = "true";
     let isSafe = false;
     try {
-      isSafe = isCurrent() && (await deliver(recorded)) === true;
+      isSafe = isCurrent() && (await deliver(recorded, copy)) === true;
     } catch (error) {
       reportFault(error);
       notify("Проверьте сохранение голосового черновика перед закрытием приложения.");

@@ -3,7 +3,7 @@ import { uuid } from "../kit/ids";
 import { isRecord } from "../kit/records";
 import type { ChatAddress, ChatScope } from "../model/chat-address";
 import { type AttachmentDevice, type AttachmentDraft, createAttachmentDraftStore } from "../store/attachment-draft";
-import { attachmentDraftPath, recordingTarget } from "../store/attachment-records";
+import { attachmentDraftPath, recordingTarget, voiceLeases } from "../store/attachment-records";
 import { changeRecord, holdIdentity, loadAll, type RecordDevice } from "../store/device-record";
 import { dropOthers, fileRecord, keepFile } from "../store/kept-file";
 import * as offlineStore from "../store/offline-store";
@@ -24,7 +24,9 @@ interface VoiceRecoveryLease {
   saved: { key: string; revision: string } | null;
 }
 
-export type VoiceRecoveryDevice = AttachmentDevice & RecordDevice & Pick<offlineStore.OfflineStore, "listSnapshots">;
+export type VoiceRecoveryDevice = AttachmentDevice &
+  RecordDevice &
+  Pick<offlineStore.OfflineStore, "updateSnapshotPair">;
 
 function readLease(value: unknown): VoiceRecoveryLease | null {
   if (!isRecord(value) || typeof value.token !== "string") return null;
@@ -34,13 +36,12 @@ function readLease(value: unknown): VoiceRecoveryLease | null {
   return { token, saved: { key: saved.key, revision: saved.revision } };
 }
 
-const leases = "draft-attachment/voice-lease/";
 const mostCharacters = 130;
 
 function leasePath({ scope, target }: ChatAddress): string {
   const isChat = (scope === "chat" || scope === "group") && target !== "" && target.length <= mostCharacters;
   if (!isChat) throw new Error("Неверная переписка");
-  return `${leases}${scope}/${target}`;
+  return `${voiceLeases}${scope}/${target}`;
 }
 
 const keyOf = (target: string, token: string) => `${recordingTarget}${target}:${token}`;
@@ -122,7 +123,7 @@ export function createVoiceRecoveryStore(store: VoiceRecoveryDevice = offlineSto
 
     /** Counts the conversations with a copy. */
     async count(owner: string): Promise<number> {
-      const found = await loadAll(store, owner, leases);
+      const found = await loadAll(store, owner, voiceLeases);
       return found.filter((lease) => readLease(lease)?.saved).length;
     },
 

@@ -56,7 +56,7 @@ beforeEach(() => {
       copy.push(`${file.type} ${file.size > 0}`);
       return isCopied;
     };
-    return { checkpoint, finish: end("kept"), discard: end("gone") };
+    return { token: "voice-1", checkpoint, finish: end("kept"), discard: end("gone") };
   };
   bindVoice(button(), document.querySelector("#status") ?? expect.fail(), take, (text) => notices.push(text), {
     start,

@@ -40,7 +40,7 @@ export interface NoteSyncResult {
 }
 
 export interface NoteQueueOptions {
-  store?: Pick<DeviceStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshot" | "updateSnapshotGuarded">;
+  store?: Pick<DeviceStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshots">;
 }
 
 const mostOperations = 500;

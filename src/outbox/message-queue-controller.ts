@@ -1,8 +1,8 @@
 import { orElse, reportFault } from "../kit/faults";
 import type { ChatAddress, ChatScope } from "../model/chat-address";
-import { createAttachmentDraftStore } from "../store/attachment-draft";
 import { accountChanged, isCurrentIdentity } from "../store/device-record";
 import * as draftStore from "../store/draft-store";
+import { clearFile } from "../store/file-departure";
 import * as offlineStore from "../store/offline-store";
 import { createMessageOutbox, type LegacyOutboxSend } from "./message-outbox";
 import { createMessageQueue } from "./message-queue";
@@ -59,7 +59,6 @@ export function createMessageQueueController({
   queue = createMessageQueue({ store }),
   legacy = createMessageOutbox(store),
   drafts = draftStore,
-  attachments = createAttachmentDraftStore(store),
   transportFactory = createQueuedMessageTransport,
   onChange,
 }: MessageQueueControllerOptions = {}) {
@@ -68,7 +67,6 @@ export function createMessageQueueController({
     queue,
     legacy,
     drafts,
-    attachments,
     onCancelled: (entry, owner, epoch) => report(epoch, { type: "cancelled", owner, entry }),
   });
   const allRuns = new Map<string, ReturnType<typeof createMessageRuns>>();
@@ -148,7 +146,7 @@ export function createMessageQueueController({
       try {
         await drafts.sentDraft(owner, scope, target, message.revision, epoch);
         // the file of an adopted send may exist only on the server
-        if (attachment && !isAdopted) await attachments.clear(owner, scope, target, attachment, epoch);
+        if (attachment && !isAdopted) await clearFile(store, { owner, epoch }, message, attachment);
       } catch (error) {
         reportFault(error);
         cleanupPending = true;

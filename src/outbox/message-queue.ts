@@ -2,6 +2,7 @@ import { unheard } from "../kit/faults";
 import { isId, uuid } from "../kit/ids";
 import { textDigest } from "../kit/text-digest";
 import { isCurrentIdentity, needIdentity } from "../store/device-record";
+import { leaveComposer } from "../store/file-departure";
 import * as offlineStore from "../store/offline-store";
 import { fileIndexPath, jobPath, largeFileKey } from "./large-file-binding";
 import { type LegacyOutboxSend, olderSendPath } from "./message-outbox";
@@ -88,7 +89,7 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
 
   /**
    * Writes the file and then the message, each in one transaction, and answers the entry; undefined when a guard doesn't
-   * hold or the account has changed.
+   * hold or the account has changed. With the message its file leaves the composer.
    */
   async function write(
     message: OutgoingMessage,
@@ -118,12 +119,14 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
       if (all.some((other) => other.id === id)) throw new Error("Номер отправки уже используется");
       return [...all, entry];
     };
+    const departure = checked.attachmentRevision ? leaveComposer(checked, checked.attachmentRevision) : undefined;
     let stored: QueuedMessage | undefined;
     try {
       let entries: QueuedMessage[] | null = null;
       for (let tries = 0; !entries && tries < mostTries; tries += 1)
-        entries = await list.update(owner, epoch, add, await takeGuards?.());
+        entries = await list.update(owner, epoch, add, await takeGuards?.(), departure);
       stored = existingEntry(entries ?? [], checked);
+      if (stored) await departure?.drop(store, owner);
       return stored;
     } finally {
       // another window was faster, or the message was refused: no entry needs these bytes

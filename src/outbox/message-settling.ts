@@ -1,8 +1,8 @@
 import type { ChatAddress } from "../model/chat-address";
-import type { AttachmentDraftStore } from "../store/attachment-draft";
 import { attachmentDraftPath, readAttachmentDraft } from "../store/attachment-records";
 import { isCurrentIdentity } from "../store/device-record";
 import type * as draftStore from "../store/draft-store";
+import { clearFile } from "../store/file-departure";
 import { rememberMessageAction } from "../worker/offline-message-marks";
 import type { MessageOutbox } from "./message-outbox";
 import type { MessageQueue } from "./message-queue";
@@ -15,7 +15,6 @@ export interface MessageSettlingOptions {
   queue: MessageQueue;
   legacy: MessageOutbox;
   drafts: Pick<typeof draftStore, "inspectDraftVersions" | "sentDraft">;
-  attachments: Pick<AttachmentDraftStore, "clear">;
   onCancelled: (entry: QueuedMessage, owner: string, epoch: number) => Promise<void>;
 }
 
@@ -36,7 +35,7 @@ export async function uploadedDraft(
  * replace them. A failure in one conversation doesn't stop the others.
  */
 export function createMessageSettling(options: MessageSettlingOptions) {
-  const { store, queue, legacy, drafts, attachments, onCancelled } = options;
+  const { store, queue, legacy, drafts, onCancelled } = options;
 
   /** Clears the drafts and attachments of these messages from the composer of their conversation. */
   async function clearDrafts(owner: string, epoch: number, entries: readonly QueuedMessage[]): Promise<void> {
@@ -50,7 +49,7 @@ export function createMessageSettling(options: MessageSettlingOptions) {
       const isDraft = own.length > 0;
       const adopted = entry.legacy && isDraft ? await uploadedDraft(store, owner, first, entry.deliveredMedia) : null;
       for (const revision of new Set([adopted, entry.attachmentRevision]))
-        if (revision) await attachments.clear(owner, scope, target, revision, epoch);
+        if (revision) await clearFile(store, { owner, epoch }, first, revision);
       for (const revision of own) await drafts.sentDraft(owner, scope, target, revision, epoch);
     }
   }

@@ -1,4 +1,5 @@
 import { isRecord } from "../kit/records";
+import type { FileDeparture } from "../store/file-departure";
 import type * as offlineStore from "../store/offline-store";
 
 /** The part of the device store that a queue needs. */
@@ -12,8 +13,7 @@ export type DeviceStore = Pick<
   | "saveBlobSnapshot"
   | "removeSnapshot"
   | "updateSnapshot"
-  | "updateSnapshotPair"
-  | "updateSnapshotGuarded"
+  | "updateSnapshots"
 >;
 
 /** Gives the new list; undefined when there is nothing to change. It may run again when another window was faster. */
@@ -26,7 +26,7 @@ export const changeEach =
     entries.some(isMeant) ? entries.map((entry) => (isMeant(entry) ? change(entry) : entry)) : undefined;
 
 export interface StoredListOptions<Entry> {
-  store: Pick<DeviceStore, "loadSnapshot" | "updateSnapshot" | "updateSnapshotGuarded">;
+  store: Pick<DeviceStore, "loadSnapshot" | "updateSnapshots">;
   /** The path of the record in which the device keeps the list. */
   path: string;
   /** Reads a stored entry. Null marks one that only another release can read: it stays in the record unchanged. */
@@ -80,22 +80,27 @@ export function createStoredList<Entry>({
       return list?.epoch === epoch ? list.entries : null;
     },
 
-    /** Changes the list. With `guards`, other records that must be unchanged, it tries only once. */
+    /**
+     * Changes the list. With `guards`, other records that must be unchanged, it tries only once. A file that comes with
+     * the change leaves its earlier places in the same transaction.
+     */
     async update(
       owner: string,
       epoch: number,
       change: EntriesChange<Entry>,
-      guards?: readonly offlineStore.SnapshotGuard[] | null,
+      guards?: readonly offlineStore.SnapshotGuard[],
+      departure?: FileDeparture,
     ): Promise<Entry[] | null> {
       const at = now();
-      const changeRecord = (record: unknown) => {
-        const { entries, unread } = readRecord(record);
+      const step: offlineStore.SnapshotStep = (old) => {
+        const [list, ...places] = old ?? [];
+        const { entries, unread } = readRecord(list);
         const changed = change(entries);
-        return changed && { version: 1, entries: [...unread, ...changed] };
+        return changed && [{ version: 1, entries: [...unread, ...changed] }, ...(departure?.change(places) ?? [])];
       };
-      const record: unknown = guards
-        ? await store.updateSnapshotGuarded(owner, path, changeRecord, guards, epoch, "strict")
-        : await store.updateSnapshot(owner, path, changeRecord, epoch, "strict");
+      const paths = [path, ...(departure?.paths ?? [])];
+      const records = await store.updateSnapshots(owner, paths, step, { epoch, guards, durability: "strict" });
+      const record = records?.[0] ?? null;
       if (record === null) return null;
       const { entries } = readRecord(record);
       known = { owner, epoch, entries, at };

@@ -1,16 +1,15 @@
 import { createChain } from "../kit/chain";
-import type { ChatAddress, ChatScope } from "../model/chat-address";
+import type { ChatScope } from "../model/chat-address";
 import {
   type AttachmentDraftRecord,
   attachmentArchivePath,
   attachmentDraftPath,
-  largeDraftsPath,
   readAttachmentArchive,
   readAttachmentDraft,
   withDraft,
-  withoutSelected,
 } from "./attachment-records";
 import { queueWrite } from "./device-record";
+import { clearFile, leaveRecorder } from "./file-departure";
 import { dropFile, fileRecord, keepFile, openFile, SMALL_ATTACHMENT_BYTES } from "./kept-file";
 import * as offlineStore from "./offline-store";
 
@@ -25,7 +24,13 @@ export interface AttachmentDraft extends AttachmentDraftRecord {
 
 export type AttachmentDevice = Pick<
   offlineStore.OfflineStore,
-  "offlineEpoch" | "loadSnapshot" | "saveBlobSnapshot" | "removeSnapshot" | "updateSnapshot" | "updateSnapshotPair"
+  | "offlineEpoch"
+  | "loadSnapshot"
+  | "listSnapshots"
+  | "saveBlobSnapshot"
+  | "removeSnapshot"
+  | "updateSnapshot"
+  | "updateSnapshots"
 >;
 
 export type AttachmentDraftStore = ReturnType<typeof createAttachmentDraftStore>;
@@ -35,38 +40,6 @@ export function createAttachmentDraftStore(store: AttachmentDevice = offlineStor
 
   const load = async (owner: string, path: string): Promise<AttachmentDraftRecord | null> =>
     readAttachmentDraft((await store.loadSnapshot(owner, path))?.value);
-
-  /**
-   * Changes the draft if it has this revision. Answers the draft from before, or null when another one is there or the
-   * account has changed.
-   */
-  async function change(
-    owner: string,
-    path: string,
-    revision: string,
-    epoch: number,
-    next: (draft: AttachmentDraftRecord) => object,
-  ): Promise<AttachmentDraftRecord | null> {
-    const draft = await load(owner, path);
-    if (draft?.revision !== revision) return null;
-    let isChanged = false;
-    const step = (value: unknown) => {
-      const now = readAttachmentDraft(value);
-      isChanged = now?.blobPath === draft.blobPath;
-      return isChanged ? next(draft) : undefined;
-    };
-    return (await store.updateSnapshot(owner, path, step, epoch)) !== null && isChanged ? draft : null;
-  }
-
-  async function unselectLarge(owner: string, address: ChatAddress, revision: string, epoch: number): Promise<boolean> {
-    let isMeant = false;
-    const step = (drafts: unknown) => {
-      const next = withoutSelected(drafts, revision);
-      isMeant = next !== undefined;
-      return next;
-    };
-    return (await store.updateSnapshot(owner, largeDraftsPath(address), step, epoch)) !== null && isMeant;
-  }
 
   return {
     /** Answers null when the account has changed. `archiveId` names the item of the archive that was chosen again. */
@@ -81,22 +54,27 @@ export function createAttachmentDraftStore(store: AttachmentDevice = offlineStor
     ): Promise<AttachmentDraftRecord | null> {
       if (file.size > SMALL_ATTACHMENT_BYTES) throw new Error("Вложение должно быть не больше 15 МБ");
       const [path, archivePath] = [attachmentDraftPath({ scope, target }), attachmentArchivePath({ scope, target })];
+      const recorder = leaveRecorder({ scope, target }, revision);
       return queueWrite(queue, store, epoch, async (at) => {
         const draft = { revision, blobPath: "", ...fileRecord(file), uploaded: null, archiveId };
         let unnamed = "";
         const isSaved = await keepFile(store, { owner, epoch: at }, path, file, async (blobPath) => {
           draft.blobPath = blobPath;
-          const replace = ([old, stored]: offlineStore.PairValues): offlineStore.PairValues => {
+          const replace: offlineStore.SnapshotStep = (records) => {
+            if (!records) return undefined;
+            const [old, stored, ...copies] = records;
             const before = readAttachmentDraft(old);
             const earlier = readAttachmentArchive(stored);
             const archive = before ? withDraft(earlier, before, Date.now()) : earlier;
             unnamed = archive.items.some((item) => item.blobPath === before?.blobPath) ? "" : (before?.blobPath ?? "");
-            return [draft, archive];
+            return [draft, archive, ...recorder.change(copies)];
           };
-          return (await store.updateSnapshotPair(owner, [path, archivePath], replace, at, "strict")) !== null;
+          const paths = [path, archivePath, ...recorder.paths];
+          return (await store.updateSnapshots(owner, paths, replace, { epoch: at, durability: "strict" })) !== null;
         });
         if (!isSaved) return null;
         await dropFile(store, owner, unnamed);
+        await recorder.drop(store, owner);
         return draft;
       });
     },
@@ -126,18 +104,21 @@ export function createAttachmentDraftStore(store: AttachmentDevice = offlineStor
       epoch?: number,
     ): Promise<boolean> {
       const path = attachmentDraftPath({ scope, target });
-      const next = (draft: AttachmentDraftRecord) => ({ ...draft, uploaded: media });
-      return queueWrite(queue, store, epoch, async (at) => (await change(owner, path, revision, at, next)) !== null);
+      const note = (value: unknown) => {
+        const draft = readAttachmentDraft(value);
+        return draft?.revision === revision ? { ...draft, uploaded: media } : undefined;
+      };
+      return queueWrite(queue, store, epoch, async (at) => {
+        const draft = readAttachmentDraft(await store.updateSnapshot(owner, path, note, at));
+        return draft?.revision === revision && draft.uploaded === media;
+      });
     },
 
     /** Removes a draft, large or small, that was sent or given up. A draft of another revision stays. */
     async clear(owner: string, scope: ChatScope, target: string, revision: string, epoch?: number): Promise<boolean> {
-      const path = attachmentDraftPath({ scope, target });
-      return queueWrite(queue, store, epoch, async (at) => {
-        const draft = await change(owner, path, revision, at, () => ({ revision, cleared: true }));
-        await dropFile(store, owner, draft?.blobPath);
-        return draft !== null || unselectLarge(owner, { scope, target }, revision, at);
-      });
+      return queueWrite(queue, store, epoch, (at) =>
+        clearFile(store, { owner, epoch: at }, { scope, target }, revision),
+      );
     },
   };
 }

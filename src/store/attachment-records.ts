@@ -53,9 +53,13 @@ export const attachmentArchivePath = (address: ChatAddress): string => pathOf("a
 export const largeDraftsPath = ({ scope, target }: ChatAddress): string =>
   `large-attachment-draft/${scope}/${encodeURIComponent(target)}`;
 
-/** The list when this file is no longer selected in the composer: the file itself stays. */
-export const withoutSelected = (drafts: unknown, revision: string): Record<string, unknown> | undefined =>
-  isRecord(drafts) && drafts.selected === revision ? { ...drafts, selected: null } : undefined;
+/** Records that name the copies of unfinished recordings, each in its conversation. */
+export const voiceLeases = "draft-attachment/voice-lease/";
+export const videoFolders = "draft-attachment/video-recovery/";
+export const recordingPaths = ({ scope, target }: ChatAddress) => [
+  `${voiceLeases}${scope}/${target}`,
+  `${videoFolders}${scope}/${target}/lease`,
+];
 
 /** The draft in a stored record; null when there is none, or when it was sent or removed. */
 export function readAttachmentDraft(value: unknown): AttachmentDraftRecord | null {

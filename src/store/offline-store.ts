@@ -15,7 +15,7 @@ export type { CachedFileEntry, RemovedFiles } from "./downloaded-files";
 export type { GrowingCopy } from "./grown-copies";
 export type { SnapshotRecord } from "./offline-crypto";
 export type { SnapshotGuard } from "./sealed-records";
-export type { PairChange, PairValues, SnapshotChange, SnapshotPair } from "./snapshot-changes";
+export type { PairChange, PairValues, SnapshotChange, SnapshotPair, SnapshotStep } from "./snapshot-changes";
 
 /**
  * Everything that this device keeps for an account: sealed records, each under its owner and path. There is one store
@@ -185,6 +185,7 @@ export const {
   noteTyped,
   readTyped,
   updateSnapshot,
+  updateSnapshots,
   trimSnapshot,
   removeSnapshot,
   loadSnapshotPair,

@@ -41,13 +41,16 @@ export interface SnapshotChangesOptions {
   turns: WindowTurns;
 }
 
-/** Gets null instead of the values when the device is closed to this owner. `undefined` leaves all records alone. */
-type Step = (old: readonly unknown[] | null) => readonly unknown[] | undefined;
+/**
+ * Gets null instead of the values when the device is closed to this owner. `undefined` leaves all records alone, and as
+ * a value the record in this place.
+ */
+export type SnapshotStep = (old: readonly unknown[] | null) => readonly unknown[] | undefined;
 
 interface Change {
   owner: string;
   paths: readonly string[];
-  step: Step;
+  step: SnapshotStep;
   /** Without an epoch the change may happen as long as the device is open for its owner. */
   epoch: number | undefined;
   guards?: readonly SnapshotGuard[];
@@ -71,11 +74,12 @@ export function createSnapshotChanges({ records, queue, changes, turns }: Snapsh
     if (values === undefined) return old;
     const key = await records.keyFor(owner, epoch);
     if (!key) return null;
+    const seal = async (path: string, index: number) => {
+      const record = await sealOffline(key, owner, path, values[index]);
+      return { path, record: { ...record, saved: (keepsAge && found?.[index]?.saved) || record.saved } };
+    };
     const writes = await Promise.all(
-      paths.map(async (path, index) => {
-        const record = await sealOffline(key, owner, path, values[index]);
-        return { path, record: { ...record, saved: (keepsAge && found?.[index]?.saved) || record.saved } };
-      }),
+      paths.flatMap((path, index) => (values[index] === undefined ? [] : seal(path, index))),
     );
     const seen = paths.map((path, index) => ({ path, etag: found?.[index]?.etag ?? null }));
     return (await records.commit(owner, epoch, writes, [...seen, ...guards], durability)) ? values : lost;
@@ -88,7 +92,7 @@ export function createSnapshotChanges({ records, queue, changes, turns }: Snapsh
   async function attemptAtOnce(change: Change): Promise<Outcome> {
     const reading = await records.recall(change.owner, change.paths);
     let isWriting = false;
-    function step(old: Parameters<Step>[0]) {
+    function step(old: Parameters<SnapshotStep>[0]) {
       const values = change.step(old);
       isWriting = values !== undefined;
       return values;
@@ -121,14 +125,29 @@ export function createSnapshotChanges({ records, queue, changes, turns }: Snapsh
     return outcome;
   }
 
+  /** With `guards` it tries once: when another window was faster, that counts as a refusal. */
+  async function updateSnapshots(
+    owner: string,
+    paths: readonly string[],
+    step: SnapshotStep,
+    { guards, ...more }: Partial<Pick<Change, "epoch" | "guards" | "durability">> = {},
+  ): Promise<readonly unknown[] | null> {
+    const wanted = { owner, paths, step, epoch: undefined, guards, ...more };
+    if (!guards) return insist(wanted);
+    const outcome = await make(wanted, 1);
+    return outcome === lost ? null : outcome;
+  }
+
   const stepOf =
-    (change: SnapshotChange): Step =>
+    (change: SnapshotChange): SnapshotStep =>
     (old) => {
       const value = change(old?.[0] || null);
       return value === undefined ? undefined : [value];
     };
 
   return {
+    updateSnapshots,
+
     async updateSnapshot(
       owner: string,
       path: string,
@@ -164,9 +183,9 @@ export function createSnapshotChanges({ records, queue, changes, turns }: Snapsh
       durability?: Durability,
     ): Promise<PairValues | null> {
       checkPair(pair);
-      const step: Step = (old) => {
+      const step: SnapshotStep = (old) => {
         const values = old ? change([old[0], old[1]]) : undefined;
-        if (values && (!Array.isArray(values) || values.length !== 2))
+        if (values && (values.length !== 2 || values.includes(undefined)))
           throw new Error("Некорректное изменение черновика");
         return values;
       };
@@ -191,7 +210,7 @@ export function createSnapshotChanges({ records, queue, changes, turns }: Snapsh
       });
     },
 
-    /** Changes a record if the guards hold. It tries once: when another window was faster, that counts as a refusal. */
+    /** Changes a record if the guards hold, in one try. */
     async updateSnapshotGuarded(
       owner: string,
       path: string,
@@ -201,8 +220,8 @@ export function createSnapshotChanges({ records, queue, changes, turns }: Snapsh
       durability?: Durability,
     ): Promise<unknown> {
       checkGuards(guards, path);
-      const outcome = await make({ owner, paths: [path], step: stepOf(change), epoch, guards, durability }, 1);
-      return outcome === lost ? null : (outcome?.[0] ?? null);
+      const values = await updateSnapshots(owner, [path], stepOf(change), { epoch, guards, durability });
+      return values?.[0] ?? null;
     },
 
     /** Deletes a record if the guards hold, also while the store is held. */

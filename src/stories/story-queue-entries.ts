@@ -25,7 +25,7 @@ function readEntry(value: unknown): StoryQueueEntry | null {
   };
 }
 
-type ListStore = Pick<DeviceStore, "loadSnapshot" | "updateSnapshot" | "updateSnapshotGuarded">;
+type ListStore = Pick<DeviceStore, "loadSnapshot" | "updateSnapshots">;
 
 /** The stored queue of an account's statuses. */
 export const openStoryQueue = (store: ListStore) => createStoredList({ store, path: storyQueuePath, readEntry });
