@@ -199,4 +199,11 @@ inShell("in the Android shell a save link hands the file to the phone", async ({
   await expect(status(page)).toContainText("Билеты до Приозерска.pdf");
   await page.goBack();
   await expect(page.locator(".chat-title")).toContainText("Марина");
+  await page
+    .locator(".bubble", { has: page.locator(".media-download") })
+    .last()
+    .locator("[data-message-menu]")
+    .click();
+  await page.getByRole("link", { name: "Скачать вложение" }).click();
+  await expect(status(page)).toContainText("Билеты до Приозерска.pdf");
 });

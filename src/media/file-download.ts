@@ -1,5 +1,5 @@
-import type { App } from "../app/app";
 import { reportFault } from "../kit/faults";
+import type { Lifetime } from "../kit/lifetime";
 import { isRecord } from "../kit/records";
 import { readFailed } from "../kit/request-json";
 import { bindNativeAttachmentDownloads } from "./message-download-route";
@@ -39,9 +39,13 @@ function download(address: string, notice: (text: string) => void): void {
   document.body.append(frame);
 }
 
-/** Ignores clicks that something else has handled, and those with a modifier key, which the browser handles. */
-export function bindFileDownloads(notice: (text: string) => void): void {
-  document.addEventListener("click", (event) => {
+/**
+ * Makes the links that save files work, as long as `life` lasts: whoever shows such links calls it first. In the Android
+ * shell they lead to the file viewer. A click with a modifier key is left to the browser.
+ */
+export function bindFileDownloads(life: Lifetime, notice: (text: string) => void): void {
+  life.own(bindNativeAttachmentDownloads());
+  life.listen(document, "click", (event) => {
     const link =
       event.target instanceof Element && event.target.closest<HTMLAnchorElement>('a[href^="/api/chat-file?"]');
     const isPlain = event.button === 0 && !event.ctrlKey && !event.metaKey && !event.shiftKey && !event.altKey;
@@ -49,11 +53,4 @@ export function bindFileDownloads(notice: (text: string) => void): void {
     event.preventDefault();
     download(link.href, notice);
   });
-}
-
-/** Downloads work in the whole page from now on. In the Android shell they lead to the file viewer. */
-export function openSection({ notice }: Pick<App, "notice">): object {
-  bindNativeAttachmentDownloads();
-  bindFileDownloads(notice);
-  return {};
 }

@@ -38,7 +38,9 @@ export function bindNativeAttachmentDownloads({
   getDevice = () => window.QuilbaDocumentSave,
 }: DownloadRouteOptions = {}): () => void {
   function openViewer(event: MouseEvent): void {
-    const link = event.target instanceof Element && event.target.closest<HTMLAnchorElement>("a.media-download");
+    const link =
+      event.target instanceof Element &&
+      event.target.closest<HTMLAnchorElement>('a:is(.media-download, [data-msg="download"])');
     const isPlain = event.button === 0 && !event.ctrlKey && !event.metaKey && !event.shiftKey && !event.altKey;
     if (!link || event.defaultPrevented || !isPlain) return;
     const viewer = nativeAttachmentViewer(link.href, locationObject.origin, getDevice());

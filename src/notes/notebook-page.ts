@@ -5,6 +5,7 @@ import { elementOf } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { createLifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
+import { bindFileDownloads } from "../media/file-download";
 import { mountNoteList } from "./note-list";
 import type { NoteOperation } from "./note-operation";
 import { queuedNotes } from "./note-queue-controller";
@@ -50,6 +51,7 @@ export function openNotebookPage(app: App, options: NotebookPageOptions) {
   let drawnTopic = topic();
   let turning: Promise<void> | undefined;
 
+  bindFileDownloads(life, notice);
   main.replaceChildren(root);
   const list = mountNoteList({ root, scroller: main, life });
   draw();

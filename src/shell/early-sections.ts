@@ -8,7 +8,6 @@ export * as calendarNotice from "../calendar/calendar-notice";
 export * as liveLocations from "../groups/live-locations";
 export * as appUpdates from "../install/app-updates";
 export * as chatOffers from "../market/chat-offers";
-export * as fileDownloads from "../media/file-download";
 export * as noteQueueSync from "../notes/note-queue-sync";
 export * as pushUi from "../notify/push-ui";
 export * as pageSounds from "../sounds/page-sounds";

@@ -63,7 +63,6 @@ export const sections = [
     load: () => import("../calendar/calendar"),
   }),
   section({ early: true, load: fromEarly("swipeNavigation") }),
-  section({ early: true, load: fromEarly("fileDownloads") }),
   section({ early: true, load: fromEarly("calendarNotice") }),
   section({
     actions: ["calendarChatEvent"],

@@ -15,6 +15,7 @@ import { orElse, reportFault, unheard } from "../kit/faults";
 import { fill } from "../kit/html";
 import { during } from "../kit/lifetime";
 import { onDemand } from "../kit/on-demand";
+import { bindFileDownloads } from "../media/file-download";
 import { offerUnseenPhoto } from "../media/message-media";
 import type { ForwardAttemptStoreOptions } from "../messages/forward-attempt-store";
 import { visibleMissedCallIds } from "../messages/missed-call-card";
@@ -241,6 +242,7 @@ export function createThreadParts(options: ThreadPartsOptions) {
       bindComposer(thread);
       attachments.bind(thread);
       thread.life.own(bindChatContentZoom());
+      bindFileDownloads(thread.life, app.notice);
       thread.life.listen(window, "focus", () => followDraft(thread));
       thread.life.listen(window, "pagehide", () => drafts.entrust(thread));
       prepare(thread);
