@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import type { BrowserContext, Page } from "@playwright/test";
 import { type FaultyNetwork, openFaultyNetwork } from "./faulty-network";
+import { longer, watchPieces } from "./large-film";
 import { expect, openApp, type TestService, test, untilInstalled } from "./service";
 
 /** Anna publishes a film in her channel. It stands there once, with its buttons, whatever breaks in the middle. */
@@ -92,6 +93,28 @@ test("although no step is answered at first, and the browser is killed", async (
 
   await openPublisher(page, channel);
   await expect(form(page).getByLabel("Текст публикации")).toHaveValue("");
+  await network.close();
+});
+
+test("and a large film goes on where the page was ended", async ({ context, service }) => {
+  const network = await openFaultyNetwork(service);
+  const page = await openAnna(context, service, network);
+  const channel = await foundChannel(page);
+  await openPublisher(page, channel);
+  await form(page).getByLabel("Текст публикации").fill("Топим в субботу");
+  await form(page)
+    .locator("[type=file]")
+    .setInputFiles({ ...film, buffer: longer(film.buffer, 6_000_000) });
+  await expect(form(page)).toContainText("Сохранено вложение: Баня.mp4");
+  const offsets = watchPieces(network);
+  await submit(page).click();
+  await expect.poll(() => offsets.length).toBeGreaterThan(2);
+  await page.reload();
+  await openPublisher(page, channel);
+  await submit(page).click();
+  await expect(form(page)).toBeHidden({ timeout: 30_000 });
+  expect(offsets.filter((offset) => offset === 0)).toHaveLength(1);
+  expect(posts(service, channel)).toMatchObject([{ body: "Топим в субботу", media_name: "Баня.mp4" }]);
   await network.close();
 });
 

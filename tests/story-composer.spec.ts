@@ -1,6 +1,8 @@
+import { readFileSync } from "node:fs";
 import type { Page } from "@playwright/test";
 import { type FaultyNetwork, openFaultyNetwork } from "./faulty-network";
 import { openWindow } from "./killable-browser";
+import { longer, watchPieces } from "./large-film";
 import { test as base, expect, openApp, type TestService } from "./service";
 
 const test = base.extend<{ network: FaultyNetwork }>({
@@ -97,6 +99,23 @@ test("an unfinished status survives a reload; sent from two windows of a browser
   expect(published(service)).toEqual([body.trim()]);
   await openForm(page);
   await expect(text(page)).toHaveValue("");
+});
+
+test("a large film goes on where the page was ended", async ({ page, context, service, network }) => {
+  await service.signIn(context, "Анна");
+  await openApp(page, network, "#stories");
+  await openForm(page);
+  const buffer = longer(readFileSync("tests/media/film.mp4"), 6_000_000);
+  await page.locator("#postForm [type=file]").setInputFiles({ name: "Лодка.mp4", mimeType: "video/mp4", buffer });
+  await page.getByRole("button", { name: "Готово", exact: true }).click();
+  await expect(page.locator("#postForm .fragment button")).toBeVisible();
+  await text(page).fill("Лодка");
+  const offsets = watchPieces(network);
+  await publish(page);
+  await expect.poll(() => offsets.length).toBeGreaterThan(2);
+  await page.reload();
+  await expect.poll(() => published(service), { timeout: 30_000 }).toEqual(["Лодка"]);
+  expect(offsets.filter((offset) => offset === 0)).toHaveLength(1);
 });
 
 test("a status that waited when the app was closed goes out with the next start, whatever screen that shows", async ({

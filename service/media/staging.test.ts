@@ -150,6 +150,17 @@ test("a file stays as long as a device tries to send its message, and a week mor
   expect((await anna.post("/api/upload-staging", form)).body.code).toBe("UPLOAD_EXPIRED");
 });
 
+test("a file stays as long as something shows it", async () => {
+  const id = await uploadAll();
+  await step("seal", id);
+  await step("publish", id);
+  const post = { kind: "post", client_id: "post-1", body: "Поход", audience: "all", media: id, country: "", city: "" };
+  expect((await anna.post("/api/posts", post)).status).toBe(200);
+  world.clock.now += 30 * 86_400_000;
+  runHourly(world.service);
+  expect(existsSync(pathOf(world.service, id))).toBe(true);
+});
+
 test("who takes a message back takes no room any more with what has arrived of its file", async () => {
   const { id } = (await anna.post("/api/upload-staging", form)).body;
   await chunk(id, 0);

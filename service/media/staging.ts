@@ -16,7 +16,7 @@ import { idOf, numberOf, readBody, textOf } from "../body";
 import { Refusal } from "../refusal";
 import type { Service } from "../service";
 import type { Env } from "../session";
-import { isReferenced, pathOf, typeOf, writeBytes } from "./files";
+import { isReferenced, isShownSomewhere, pathOf, typeOf, writeBytes } from "./files";
 import { needSpace } from "./storage";
 
 /**
@@ -66,12 +66,11 @@ export function dropUpload(service: Service, account: string, message: string): 
   if (stage) removeBytes(service, stage.id, "cancelled");
 }
 
-/** Ends uploads that nobody has continued for a week, also finished ones whose message hasn't arrived. */
+/** Ends uploads that nobody has continued for a week, also finished ones whose message or publication hasn't arrived. */
 export function hourly(service: Service): void {
   const old = service.all<{ id: string }>(
     `select id from stages where updated < ? and (state in ('uploading', 'verified') or state = 'published'
-       and not exists (select 1 from messages where media = stages.id)
-       and not exists (select 1 from notes where media = stages.id))`,
+       and not ${isShownSomewhere("stages.id")} and not exists (select 1 from archived_files where file = stages.id))`,
     service.now() - stageLifeMs,
   );
   for (const { id } of old) {

@@ -4,8 +4,8 @@ import { html } from "../kit/html";
 import { onDemand } from "../kit/on-demand";
 import { isRecord, messageOf, textOf } from "../kit/records";
 import { ApiError } from "../kit/request-json";
+import { createFileTransport } from "../large-files/file-transport";
 import type { InboxRow } from "../model/chat-records";
-import { createQueuedMessageTransport } from "../outbox/queued-message-transport";
 import { claimDevice } from "../store/device-claim";
 import * as offlineStore from "../store/offline-store";
 import { createChannelPublication, postChannelPublication } from "./channel-publication";
@@ -70,7 +70,7 @@ export async function openChannelPublisher({
     // the server has just confirmed the signed-in account
     if ((await claimDevice(store, owner, true)) === null) return false;
 
-    const transport = createQueuedMessageTransport({ owner });
+    const transport = createFileTransport(owner);
     const publisher = createChannelPublication({
       store,
       getOwner: app.getOwner,

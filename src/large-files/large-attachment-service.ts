@@ -13,7 +13,6 @@ import { draftReference, readLargeDrafts } from "./large-draft-record";
 import { type LargeFileHolders, sweepLargeFiles } from "./large-file-sweep";
 import type { EncryptedUploadRepository, LargeAttachmentService } from "./large-files";
 import { createLargeHistoryRecords, historyReference } from "./large-history-records";
-import { uploadMessageFile } from "./message-file-upload";
 import { createResumableUploader, type ResumableUploaderOptions } from "./resumable-upload";
 
 export interface LargeAttachmentServiceOptions
@@ -93,6 +92,5 @@ export function createLargeAttachmentService(options: LargeAttachmentServiceOpti
     draft,
     history,
     ...queue,
-    uploadInPieces: async (file, upload) => uploadMessageFile(file, { ...upload, owner, fetcher: options.fetcher }),
   };
 }

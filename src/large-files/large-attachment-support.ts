@@ -4,9 +4,9 @@ import type { Fetcher } from "../kit/request-json";
 import type { UploadProgress } from "../outbox/large-attachment-progress";
 import { createMessageQueue } from "../outbox/message-queue";
 import { createMessageQueueController, type MessageQueueControllerOptions } from "../outbox/message-queue-controller";
-import { createQueuedMessageTransport } from "../outbox/queued-message-transport";
 import { claimDevice } from "../store/device-claim";
 import * as offlineStore from "../store/offline-store";
+import { createFileTransport } from "./file-transport";
 import type { LargeAttachmentService } from "./large-files";
 
 export interface LargeAttachmentSupportOptions extends Pick<MessageQueueControllerOptions, "onChange"> {
@@ -57,11 +57,7 @@ export function createLargeAttachmentSupport(options: LargeAttachmentSupportOpti
       },
     }),
     transportFactory: ({ owner }) => ({
-      ...createQueuedMessageTransport({
-        owner,
-        fetcher,
-        uploadInPieces: async (file, upload) => (await forOwner(owner)).uploadInPieces(file, upload),
-      }),
+      ...createFileTransport(owner, fetcher),
       uploadExternal: async (file, signal) => (await forOwner(owner)).uploadExternal(file, signal),
     }),
     onChange,

@@ -3,7 +3,6 @@ import type { UploadProgress } from "../outbox/large-attachment-progress";
 import type { ExternalFileMetadata } from "../outbox/large-file-binding";
 import type { OutgoingMessage } from "../outbox/outgoing-message";
 import type { QueuedMessage } from "../outbox/queued-message";
-import type { PieceUploadOptions } from "../outbox/queued-message-transport";
 import type { ChunkedUploadSource } from "../outbox/upload-source";
 import type { SnapshotGuard } from "../store/offline-store";
 
@@ -177,8 +176,6 @@ export interface LargeAttachmentService {
   /** Queues a message whose file is among the drafts. `attachmentRevision` names the file. */
   enqueueCached: (message: OutgoingMessage) => Promise<unknown>;
   uploadExternal: (file: ExternalFileMetadata, signal?: AbortSignal) => Promise<string>;
-  /** Uploads a file that lies whole in the queue. */
-  uploadInPieces: (file: Blob, upload: PieceUploadOptions) => Promise<string>;
   cancelMessage: (entry: QueuedMessage, options: Confirmed) => Promise<MessageCancelled>;
   /** Releases the file of a message whose cancellation is confirmed. */
   letGo: (entry: QueuedMessage) => Promise<MessageCancelled>;

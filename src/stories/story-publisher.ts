@@ -1,8 +1,8 @@
 import type { App } from "../app/app";
 import { orElse } from "../kit/faults";
 import { onDemand } from "../kit/on-demand";
+import { createFileTransport } from "../large-files/file-transport";
 import { resize } from "../media/resize";
-import { createQueuedMessageTransport } from "../outbox/queued-message-transport";
 import { demoStoryDrafts, isStoryVideo } from "./demo-story-drafts";
 import { createStoryPublication, type StoryPublication } from "./story-publication";
 import { isOnItsWay } from "./story-queue-entries";
@@ -20,12 +20,12 @@ export function storyPublisher({ api, getOwner }: PublisherApp): StoryPublicatio
   publisher ??= createStoryPublication({
     drafts: demoStoryDrafts,
     getOwner,
-    verify: (owner) => createQueuedMessageTransport({ owner }).verify(),
+    verify: (owner) => createFileTransport(owner).verify(),
     prepare: async (file, { clip }) =>
       isStoryVideo(file)
         ? (await onDemand(import("../media/video"))).prepareAttachment(file, STORY_SECONDS, clip)
         : resize(file),
-    upload: (file, { owner, ...more }) => createQueuedMessageTransport({ owner }).upload(file, more),
+    upload: (file, { owner, ...more }) => createFileTransport(owner).upload(file, more),
     publish: (request, owner) => api("posts", request, owner),
     withdraw: (id, owner) => api("posts/delete", { post: id }, owner),
     onChange: () => storyChanges.dispatchEvent(new Event("change")),
