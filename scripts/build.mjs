@@ -260,14 +260,15 @@ export async function buildSite(out = join(root, "dist/site"), from = root) {
   return chunks;
 }
 
-/** Bundles the service into one script, which starts quickly, and copies the folders that it reads. */
+/** Bundles the service into a few scripts, which start quickly, and copies the folders that it reads. */
 async function buildService(out = join(root, "dist/service")) {
   rmSync(out, { recursive: true, force: true });
   const source = join(root, "service");
   // the database is no script; the other packages would take longer to find than to read
   const external = /^(node:|better-sqlite3)/;
-  const build = await rolldown({ input: join(source, "main.ts"), platform: "node", tsconfig, external });
-  await build.write({ file: join(out, "main.js"), format: "esm", sourcemap: true, codeSplitting: false });
+  const input = [join(source, "main.ts"), join(source, "running.ts")];
+  const build = await rolldown({ input, platform: "node", tsconfig, external });
+  await build.write({ dir: out, format: "esm", sourcemap: true });
   await build.close();
   const isNoCode = (file) => extname(file) !== ".ts";
   for (const folder of ["pages", "samples"])

@@ -20,28 +20,27 @@ async function loadFile(path: string, head: string): Promise<SiteFile> {
   return { bytes, etag: tagOf(bytes) };
 }
 
+const known = new Map<string, { stamp: string; file: Promise<SiteFile> }>();
+
 /**
- * Reads the files of the site. Each is in memory only once until it changes, because some are large, and nobody knows
- * how many people load one at the same time, or how slowly.
+ * Reads a file of the site. Each is in memory only once until it changes, because some are large, and nobody knows how
+ * many people load one at the same time, or how slowly.
  */
-function createSiteReader() {
-  const known = new Map<string, { stamp: string; file: Promise<SiteFile> }>();
-  return async (folder: string, relative: string, head: string): Promise<SiteFile | null> => {
-    if (normalize(relative) !== relative || relative.includes("..") || relative.includes("\0")) return null;
-    const path = join(folder, relative);
-    try {
-      const { size, mtimeMs, ino } = await stat(path);
-      const stamp = [size, mtimeMs, ino].join();
-      const last = known.get(path);
-      if (last?.stamp === stamp) return await last.file;
-      const file = loadFile(path, head);
-      known.set(path, { stamp, file });
-      return await file;
-    } catch {
-      known.delete(path);
-      return null;
-    }
-  };
+async function readSiteFile(folder: string, relative: string, head: string): Promise<SiteFile | null> {
+  if (normalize(relative) !== relative || relative.includes("..") || relative.includes("\0")) return null;
+  const path = join(folder, relative);
+  try {
+    const { size, mtimeMs, ino } = await stat(path);
+    const stamp = [size, mtimeMs, ino, head].join();
+    const last = known.get(path);
+    if (last?.stamp === stamp) return await last.file;
+    const file = loadFile(path, head);
+    known.set(path, { stamp, file });
+    return await file;
+  } catch {
+    known.delete(path);
+    return null;
+  }
 }
 
 /**
@@ -79,7 +78,6 @@ const newcomerQueries = new Set(["", "?from=website", "?new=1&from=website", "?f
 
 export function siteRoutes(app: Hono<Env>, service: Service): void {
   const { settings } = service;
-  const readSiteFile = createSiteReader();
   const policy = pagePolicy(settings);
   // the worker gives the policy to the pages that it has saved. A changed policy changes the script, so that browsers
   // install it anew

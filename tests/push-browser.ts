@@ -111,7 +111,7 @@ export const test = base.extend<{ receiver: PushReceiver }>({
   service: async ({ receiver }, use) => {
     const service = await TestService.open(undefined, { PUSH_CERTIFICATE: receiver.certificate });
     await use(service);
-    await service.close();
+    await service.passOn();
   },
   context: async ({ context, receiver }, use) => {
     await connectPushes(context, receiver);

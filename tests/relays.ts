@@ -46,7 +46,7 @@ export const test = base.extend<{ relays: Relays }>({
   service: async ({ relays }, use) => {
     const service = await TestService.open(undefined, relays.settings);
     await use(service);
-    await service.close();
+    await service.passOn();
   },
 });
 

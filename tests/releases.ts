@@ -16,6 +16,6 @@ export const test = base.extend<{ site: string }>({
   service: async ({ site }, use) => {
     const service = await TestService.open(join(site, "now"));
     await use(service);
-    await service.close();
+    await service.passOn();
   },
 });

@@ -1,4 +1,3 @@
-import { type ChildProcess, spawn } from "node:child_process";
 import { readFileSync } from "node:fs";
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
@@ -9,13 +8,13 @@ import { browserArgs } from "../scripts/test-browser.mjs";
 import { openService, type Service } from "../service/service";
 import { cookieName } from "../service/session";
 import { signIn } from "../service/testing";
-import { endWithProcess } from "./end-with-process";
 import { faults, watchFaults } from "./faults";
 import { KillableBrowser } from "./killable-browser";
+import { ServiceProcess } from "./service-process";
 
 /** A real service with data of its own. It can be stopped, killed and started again with the same data. */
 export class TestService {
-  private child: ChildProcess | null = null;
+  private process: ServiceProcess | null = null;
   /** Chosen at the first start, and kept for all others. */
   port = 0;
 
@@ -36,7 +35,7 @@ export class TestService {
   }
 
   get pid(): number | undefined {
-    return this.child?.pid;
+    return this.process?.pid;
   }
 
   async start(): Promise<void> {
@@ -44,34 +43,27 @@ export class TestService {
     // no test may reach another machine, so these addresses lead nowhere
     const outside = { GEOCODER: "http://127.0.0.1:9", TILES: "http://127.0.0.1:9/{z}/{x}/{y}.png" };
     const env = { ...process.env, ...own, ...outside, ...this.settings };
-    const child = spawn(process.execPath, ["--enable-source-maps", "dist/service/main.js"], {
-      env,
-      stdio: ["ignore", "pipe", "inherit"],
-    });
-    endWithProcess(child);
-    this.child = child;
-    this.port = await new Promise<number>((ready, fail) => {
-      child.stdout?.on("data", (text: Buffer) => {
-        const port = /is ready: \S+:(\d+)/.exec(text.toString())?.[1];
-        if (port) ready(Number(port));
-      });
-      child.once("exit", (code) => fail(new Error(`the service ended with ${code}`)));
-    });
+    this.process = ServiceProcess.take();
+    this.port = await this.process.start(env);
   }
 
   /** Ends the service as a power cut would. */
   async kill(): Promise<void> {
-    const child = this.child;
-    this.child = null;
-    if (!child || child.exitCode !== null) return;
-    const ended = new Promise((done) => child.once("exit", done));
-    child.kill("SIGKILL");
-    await ended;
+    const { process } = this;
+    this.process = null;
+    await process?.kill();
   }
 
   async close(): Promise<void> {
     await this.kill();
     await rm(this.data, { recursive: true, force: true });
+  }
+
+  /** Closes the service, and leaves its process to the next one. */
+  async passOn(): Promise<void> {
+    await this.process?.release();
+    this.process = null;
+    await this.close();
   }
 
   /** The newest code that was sent to this contact. */
@@ -112,7 +104,19 @@ export async function openApp(page: Page, service: Pick<TestService, "address">,
 export const untilInstalled = (page: Page) =>
   page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
 
-export const test = base.extend<{ service: TestService; killable: KillableBrowser; faultless: undefined }>({
+export const test = base.extend<
+  { service: TestService; killable: KillableBrowser; faultless: undefined },
+  { processes: undefined }
+>({
+  processes: [
+    // biome-ignore lint/correctness/noEmptyPattern: the runner reads the names from the pattern
+    async ({}, use) => {
+      await use(undefined);
+      await ServiceProcess.endFree();
+    },
+    { scope: "worker", auto: true },
+  ],
+
   faultless: [
     async ({ browser }, use) => {
       const { newContext } = browser;
@@ -139,7 +143,7 @@ export const test = base.extend<{ service: TestService; killable: KillableBrowse
   service: async ({}, use) => {
     const service = await TestService.open();
     await use(service);
-    await service.close();
+    await service.passOn();
   },
   // biome-ignore lint/correctness/noEmptyPattern: as above
   killable: async ({}, use) => {
