@@ -3,10 +3,10 @@ import type { ChatScope } from "../model/chat-address";
 import {
   type AttachmentArchiveItem,
   type AttachmentArchiveRecord,
-  attachmentArchivePath,
   readAttachmentArchive,
   withItem,
-} from "./attachment-records";
+} from "./archive-records";
+import { attachmentArchivePath } from "./attachment-records";
 import { changeRecord, type RecordDevice } from "./device-record";
 import { dropFile, type FileRecord, fileRecord, keepFile, openFile, SMALL_ATTACHMENT_BYTES } from "./kept-file";
 import * as offlineStore from "./offline-store";

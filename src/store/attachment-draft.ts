@@ -1,12 +1,11 @@
 import { createChain } from "../kit/chain";
 import type { ChatScope } from "../model/chat-address";
+import { readAttachmentArchive, withDraft } from "./archive-records";
 import {
   type AttachmentDraftRecord,
   attachmentArchivePath,
   attachmentDraftPath,
-  readAttachmentArchive,
   readAttachmentDraft,
-  withDraft,
 } from "./attachment-records";
 import { queueWrite } from "./device-record";
 import { clearFile, leaveRecorder } from "./file-departure";

@@ -1,8 +1,8 @@
-import { isRecord } from "../kit/records";
+import { isRecord, textOf } from "../kit/records";
 import type { ChatAddress } from "../model/chat-address";
 import { type FileRecord, readFileRecord } from "./kept-file";
 
-/** The records of a conversation's attachments, and their changes as pure functions. */
+/** Where the files of a conversation's composer lie, and the record of the one that stands in it. */
 
 /** The file that stands in the composer. */
 export interface AttachmentDraftRecord extends FileRecord {
@@ -15,28 +15,8 @@ export interface AttachmentDraftRecord extends FileRecord {
   archiveId?: string;
 }
 
-/** An earlier attachment of the composer. */
-export interface AttachmentArchiveItem extends FileRecord {
-  id: string;
-  /** The path of the bytes; null when only the server has them. */
-  blobPath: string | null;
-  uploaded: string | null;
-  /** When the item was added, in ms. */
-  created: number;
-}
-
-export interface AttachmentArchiveRecord {
-  /** The items, the oldest first. */
-  items: readonly AttachmentArchiveItem[];
-}
-
-const mostItems = 20;
-
-const isText = (value: unknown): value is string => typeof value === "string" && value !== "";
-const textOrNull = (value: unknown): string | null => (isText(value) ? value : null);
-
 function pathOf(family: string, { scope, target }: ChatAddress): string {
-  const isChat = (scope === "chat" || scope === "group") && isText(target) && target.length <= 200;
+  const isChat = (scope === "chat" || scope === "group") && textOf(target) !== "" && target.length <= 200;
   if (!isChat) throw new Error("Неверная переписка");
   return `${family}/${scope}/${target}`;
 }
@@ -63,43 +43,8 @@ export const recordingPaths = ({ scope, target }: ChatAddress) => [
 
 /** The draft in a stored record; null when there is none, or when it was sent or removed. */
 export function readAttachmentDraft(value: unknown): AttachmentDraftRecord | null {
-  if (!isRecord(value) || !isText(value.revision) || !isText(value.blobPath)) return null;
-  const { revision, blobPath, uploaded, archiveId } = value;
-  return {
-    revision,
-    blobPath,
-    ...readFileRecord(value),
-    uploaded: textOrNull(uploaded),
-    archiveId: textOrNull(archiveId) ?? undefined,
-  };
-}
-
-export function readAttachmentArchive(value: unknown): AttachmentArchiveRecord {
-  const stored: unknown[] = isRecord(value) && Array.isArray(value.items) ? value.items : [];
-  const items = stored.filter(isRecord).flatMap((item) => {
-    const { id, blobPath, uploaded, created } = item;
-    if (!isText(id)) return [];
-    const more = { blobPath: textOrNull(blobPath), uploaded: textOrNull(uploaded), created: Number(created) || 0 };
-    return [{ id, ...readFileRecord(item), ...more }];
-  });
-  return { items };
-}
-
-/** The archive with this item at its end. Nothing is dropped to make room. */
-export function withItem({ items }: AttachmentArchiveRecord, item: AttachmentArchiveItem): AttachmentArchiveRecord {
-  const others = items.filter(({ id }) => id !== item.id);
-  if (others.length >= mostItems)
-    throw new Error("Сохранено 20 прежних вложений. Выберите нужное перед новой записью.");
-  return { items: [...others, item] };
-}
-
-/** The archive when another attachment takes the place of this one. */
-export function withDraft(
-  archive: AttachmentArchiveRecord,
-  { revision, archiveId, ...draft }: AttachmentDraftRecord,
-  now: number,
-): AttachmentArchiveRecord {
-  const id = archiveId ?? revision;
-  const isKept = archive.items.some((item) => item.id === id && item.blobPath !== null);
-  return isKept ? archive : withItem(archive, { id, ...draft, created: now });
+  if (!isRecord(value)) return null;
+  const [revision, blobPath] = [textOf(value.revision), textOf(value.blobPath)];
+  const more = { uploaded: textOf(value.uploaded) || null, archiveId: textOf(value.archiveId) || undefined };
+  return revision && blobPath ? { revision, blobPath, ...readFileRecord(value), ...more } : null;
 }

@@ -1,4 +1,5 @@
-import { readAttachmentArchive, readAttachmentDraft, recordingTarget } from "./attachment-records";
+import { readAttachmentArchive } from "./archive-records";
+import { readAttachmentDraft, recordingTarget } from "./attachment-records";
 import { loadAll } from "./device-record";
 import * as offlineStore from "./offline-store";
 
