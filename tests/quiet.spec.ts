@@ -70,7 +70,6 @@ test("a new message costs a long list and a long conversation no other row", asy
     "parts",
     "notifications",
     "section-sounds",
-    "photo-viewer",
     "call-screen",
     "app-updates",
     "demo-keyboard-preview",

@@ -262,8 +262,14 @@ test("a part that loads behind the chat list is there when it is needed", async 
   await service.signIn(context, "Анна");
   await openApp(page, service, "#people");
   await page.locator(".person").getByRole("button", { name: "Написать" }).first().click();
-  await page.getByRole("button", { name: "Открыть фотографию собеседника" }).click();
-  await expect(page.locator("#notice")).toHaveText("Фотография пока не загружена или недоступна.");
+  const pressPhoto = async () => {
+    await page.getByRole("button", { name: "Открыть фотографию собеседника" }).click();
+    await expect(page.locator("#notice")).toHaveText("Фотография пока не загружена или недоступна.");
+  };
+  await pressPhoto();
+  // the conversation comes back before everything else
+  await page.reload();
+  await pressPhoto();
 });
 
 test.describe("on a phone", () => {

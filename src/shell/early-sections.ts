@@ -3,7 +3,6 @@
  * each request costs more time than these few bytes.
  */
 export * as accountTools from "../account/account-tools";
-export * as photoViewer from "../account/demo-avatar-viewer";
 export * as calendarNotice from "../calendar/calendar-notice";
 export * as liveLocations from "../groups/live-locations";
 export * as appUpdates from "../install/app-updates";

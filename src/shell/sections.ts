@@ -115,7 +115,6 @@ export const sections = [
     style: "call-device-test",
     load: () => import("../calls/call-device-test"),
   }),
-  section({ early: true, style: "photo-viewer", load: fromEarly("photoViewer") }),
   section({ early: true, style: "notifications", load: fromEarly("pushUi") }),
   section({ early: true, style: "section-sounds", load: fromEarly("pageSounds") }),
   section({

@@ -27,6 +27,7 @@ import * as draftStore from "../store/draft-store";
 import * as offlineStore from "../store/offline-store";
 import { bindChatContentZoom } from "./chat-content-zoom";
 import { chatScreen } from "./chat-screen";
+import { installDemoAvatarViewer } from "./demo-avatar-viewer";
 import type { JumpToMessage } from "./message-jump";
 import { createPageFollowUp, type PageFollowUpOptions } from "./page-follow-up";
 import { historyOf, isElsewhere } from "./shown-history";
@@ -243,6 +244,7 @@ export function createThreadParts(options: ThreadPartsOptions) {
       attachments.bind(thread);
       thread.life.own(bindChatContentZoom());
       bindFileDownloads(thread.life, app.notice);
+      thread.life.own(installDemoAvatarViewer({ getOwner: app.getOwner, notice: app.notice, root: thread.pane }));
       thread.life.listen(window, "focus", () => followDraft(thread));
       thread.life.listen(window, "pagehide", () => drafts.entrust(thread));
       prepare(thread);

@@ -1,4 +1,3 @@
-import type { App } from "../app/app";
 import { elementOf, html } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 
@@ -55,5 +54,3 @@ export function installDemoAvatarViewer({ getOwner, notice, root = document }: A
   });
   return life.end;
 }
-
-export const openSection = ({ getOwner, notice }: App) => installDemoAvatarViewer({ getOwner, notice });
