@@ -95,7 +95,7 @@ export function createInboxRows(
       // the list is drawn first
       if (loadedFor === owner) setTimeout(tellNews, 0, owner, answered, after);
       answered = after;
-      const rows = favorites.apply(owner, withoutSentDrafts(after, waiting));
+      const rows = favorites.apply(owner, waiting.length > 0 ? withoutSentDrafts(after, waiting) : [...after]);
       // the open conversation keeps its row, and what is being written in it is newer than the server's copy
       const open = loadedFor === owner ? ownRow(state.chats, state.chat) : undefined;
       const place = open ? rows.findIndex((row) => row.id === open.id) : -1;

@@ -43,6 +43,8 @@ export function applyDifference(old: unknown, difference: unknown): unknown {
   const before = rowsOf(old);
   if (!before || !isDifference(difference)) throw new Error("a difference without its answer");
   const { rows, rest } = difference;
-  const after = rows.flatMap((part) => (Array.isArray(part) ? before.slice(part[0], part[0] + part[1]) : [part]));
+  const parts = rows.map((part) => (Array.isArray(part) ? before.slice(part[0], part[0] + part[1]) : [part]));
+  // copies each run at once, where flat() would look at every row
+  const after = parts[0]?.concat(...parts.slice(1)) ?? [];
   return rest ? { ...rest, messages: after } : after;
 }

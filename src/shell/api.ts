@@ -58,6 +58,7 @@ export function createApi({
 }: ApiOptions) {
   const answers = createKnownAnswers();
   let silentUntil = 0;
+  let inbox: { data: unknown; rows: Partial<InboxRow>[] } = { data: null, rows: [] };
   // with the connection back, reads wait for the server again
   window.addEventListener("quilba-online", () => {
     silentUntil = 0;
@@ -105,7 +106,10 @@ export function createApi({
 
   async function readInbox(account: string | null): Promise<unknown> {
     const { data, isSaved } = await ask("inbox", account);
-    if (!isSaved && account && account === getOwner() && Array.isArray(data)) onInbox(account, data.filter(isRecord));
+    if (isSaved || !account || account !== getOwner() || !Array.isArray(data)) return data;
+    // the same list again is the same object for the listener, too: most polls bring nothing new
+    if (inbox.data !== data) inbox = { data, rows: data.filter(isRecord) };
+    onInbox(account, inbox.rows);
     return data;
   }
 
