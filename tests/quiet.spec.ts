@@ -59,7 +59,11 @@ async function countRestyled(page: Page, work: () => Promise<void>): Promise<num
   return count;
 }
 
-test("a new message costs a long list and a long conversation no other row", async ({ page, context, service }) => {
+test("after a walk through the app, news costs a long list and conversation no other row", async ({
+  page,
+  context,
+  service,
+}) => {
   const owner = await service.signIn(context, "Анна");
   const chats = service.change((data) => addConversations(data, owner, 60, 100));
   const [chat = "", last = ""] = [chats[0], chats.at(-1)];
@@ -78,6 +82,11 @@ test("a new message costs a long list and a long conversation no other row", asy
       (sheet) => [...document.styleSheets].some(({ href }) => href?.endsWith(sheet)),
       `/${name}.css`,
     );
+  // each section leaves its styles in the page
+  for (const route of ["market", "feed", "calendar", "notebook", "calls", "groups", "chats"]) {
+    await page.evaluate((name) => location.assign(`#${name}`), route);
+    await page.waitForSelector(`.bottom[data-screen="${route}"]`);
+  }
   await page.locator(`[data-chat="${chat}"]`).click();
   const messages = page.locator("#messages [data-message-id]");
   await expect(messages.last()).toContainText("Сообщение 99");
@@ -86,6 +95,7 @@ test("a new message costs a long list and a long conversation no other row", asy
     await expect(messages.last()).toContainText("Новость");
     service.change((data) => addMessage(data, last, owner, Date.now(), "Привет"));
     await expect(page.locator(".chat-row").first()).toContainText("Привет");
+    await page.evaluate(() => document.querySelector("#notice")?.replaceChildren("Готово"));
   });
   expect(restyled).toBeGreaterThan(0);
   expect(restyled).toBeLessThan(100);

@@ -94,6 +94,7 @@ export function createCallScreen({ getJob, active, finish, notice, stopRing, ext
     const place = topPlace();
     await Promise.allSettled(place.getAnimations().map(({ finished }) => finished));
     if (isMinimized && place === topPlace() && resume.parentElement !== place) place.append(resume);
+    document.body.classList.toggle("has-call-aside", resume.isConnected);
   }
   const dialogs = new MutationObserver(placeResume);
 
@@ -101,6 +102,7 @@ export function createCallScreen({ getJob, active, finish, notice, stopRing, ext
     isMinimized = false;
     dialogs.disconnect();
     resume.remove();
+    document.body.classList.remove("has-call-aside");
   }
 
   /** Hides the call screen while the conversation goes on; a line at the top of the app leads back. */
