@@ -4,7 +4,7 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type BrowserContext, chromium, type Page } from "@playwright/test";
-import { chromiumPath } from "../scripts/machine.mjs";
+import { pageEnginePath } from "../scripts/machine.mjs";
 import { withoutUnseen } from "../scripts/test-browser.mjs";
 import { endWithProcess } from "./end-with-process";
 import { watchFaults } from "./faults";
@@ -16,6 +16,11 @@ export async function openWindow(context: BrowserContext): Promise<Page> {
   const session = await context.browser()?.newBrowserCDPSession();
   await session?.send("Target.createTarget", { url, newWindow: true, width: 1280, height: 900 });
   return opened;
+}
+
+/** Kills the browser with all its processes: what was started may be a script that waits for the browser itself. */
+function killAll({ pid }: ChildProcess): void {
+  if (pid) process.kill(-pid, "SIGKILL");
 }
 
 /** A browser that can be killed, as a phone does it, and started again with the same data. */
@@ -30,11 +35,11 @@ export class KillableBrowser {
 
   async start(): Promise<BrowserContext> {
     // containers have little shared memory
-    const system = ["--headless=new", "--no-sandbox", "--disable-dev-shm-usage", withoutUnseen];
+    const system = ["--headless", "--no-sandbox", "--disable-dev-shm-usage", withoutUnseen];
     const media = ["--use-fake-device-for-media-stream", "--use-fake-ui-for-media-stream"];
     const args = [...system, ...media, "--remote-debugging-port=0", `--user-data-dir=${this.folder}`];
-    const child = spawn(chromiumPath(), args, { stdio: ["ignore", "ignore", "pipe"] });
-    endWithProcess(child);
+    const child = spawn(pageEnginePath(), args, { detached: true, stdio: ["ignore", "ignore", "pipe"] });
+    endWithProcess(child, killAll);
     this.child = child;
     const endpoint = await new Promise<string>((found, fail) => {
       let text = "";
@@ -57,8 +62,9 @@ export class KillableBrowser {
     const { child } = this;
     this.child = null;
     if (!child || child.exitCode !== null) return;
-    const ended = new Promise((done) => child.once("exit", done));
-    child.kill("SIGKILL");
+    // the last of its processes closes it
+    const ended = new Promise((done) => child.once("close", done));
+    killAll(child);
     await ended;
   }
 

@@ -1,7 +1,6 @@
-import { mkdtemp, rm } from "node:fs/promises";
+import { cp, mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { buildSite } from "../scripts/build.mjs";
 import { test as base, TestService } from "./service";
 
 /** A service whose site lies in the folder "now" of `site`, so that a test can replace it by the next release. */
@@ -9,7 +8,7 @@ export const test = base.extend<{ site: string }>({
   // biome-ignore lint/correctness/noEmptyPattern: the runner reads the names from the pattern
   site: async ({}, use) => {
     const folder = await mkdtemp(join(tmpdir(), "quilba-site-"));
-    await buildSite(join(folder, "now"));
+    await cp("dist/site", join(folder, "now"), { recursive: true });
     await use(folder);
     await rm(folder, { recursive: true, force: true });
   },
