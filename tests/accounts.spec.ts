@@ -1,8 +1,6 @@
 import type { BrowserContext, Page } from "@playwright/test";
-import { openFaultyNetwork } from "./faulty-network";
-import { expect, openApp, type TestService, test, untilInstalled, wholeBrowser } from "./service";
-
-test.use(wholeBrowser);
+import { ask, confirmExit, readableOwner, savedAccount, tracesOf } from "./device-accounts";
+import { expect, openApp, type TestService, test, untilInstalled } from "./service";
 
 /** Accounts of one browser: registration, recovery and PIN, and what is left on the device after each exit. */
 
@@ -26,18 +24,6 @@ async function enterCode(page: Page, code: string): Promise<void> {
 }
 
 const inApp = (page: Page) => expect(page.locator("html")).toHaveAttribute("data-quilba-startup", "ready");
-
-/** Sends a request from the page, through its service worker. */
-const ask = (page: Page, path: string, account?: string, body?: object) =>
-  page.evaluate(
-    async ([url, owner, text]) => {
-      const headers: Record<string, string> = { "content-type": "application/json" };
-      if (owner) headers["x-quilba-account"] = owner;
-      const response = await fetch(url, text ? { method: "POST", headers, body: text } : { headers });
-      return { status: response.status, data: await response.json() };
-    },
-    [path, account, body && JSON.stringify(body)] as const,
-  );
 
 async function registerOnLogin(page: Page, service: TestService, contact: string): Promise<void> {
   await page.goto(`${service.address}/login?new=1`);
@@ -194,28 +180,6 @@ async function signInThree(page: Page, context: BrowserContext, service: TestSer
   return owners as Record<"Дина" | "Егор" | "Жанна", string>;
 }
 
-/** Returns the account whose data the device opens without the service. */
-async function readableOwner(context: BrowserContext, service: TestService, owners: Record<string, string>) {
-  await service.kill();
-  const page = await context.newPage();
-  await page.goto(`${service.address}/app`);
-  const found: string[] = [];
-  for (const [name, owner] of Object.entries(owners)) {
-    const { status } = await ask(page, "/api/inbox", owner);
-    if (status === 200) found.push(name);
-  }
-  const me = await ask(page, "/api/me");
-  await page.close();
-  await service.start();
-  expect(found).toEqual(me.status === 200 ? [me.data.profile.name] : []);
-  return found[0];
-}
-
-const savedAccount = (page: Page, name: string) =>
-  page.locator(".saved-account").filter({ has: page.getByRole("button", { name: `Переключиться: ${name}` }) });
-
-const confirmExit = (page: Page) => page.getByRole("dialog").getByRole("button", { name: "Выйти" }).click();
-
 test("three accounts in one browser: whoever was left can't be read on the device", async ({
   page,
   context,
@@ -257,36 +221,6 @@ test("three accounts in one browser: whoever was left can't be read on the devic
   expect(await readableOwner(context, service, owners)).toBeUndefined();
 });
 
-/**
- * Everything that the device still has of this account: encrypted and plain records, their key, copies of answers,
- * notes and notifications.
- */
-const tracesOf = (page: Page, owner: string) =>
-  page.evaluate(async (id) => {
-    const done = <Value>(request: IDBRequest<Value>) =>
-      new Promise<Value>((resolve, reject) => {
-        request.onsuccess = () => resolve(request.result);
-        request.onerror = () => reject(request.error);
-      });
-    const database = await done(indexedDB.open("quilba-offline-v1"));
-    const names = ["snapshots", "accounts"];
-    const stores = names.map((name) => database.transaction(name).objectStore(name));
-    const found: unknown[] = (await Promise.all(stores.map((store) => done(store.getAllKeys())))).flat();
-    const states = await Promise.all(["$active", "$suspended"].map((key) => done(stores[1]?.get(key) as IDBRequest)));
-    database.close();
-    found.push(...Object.keys(localStorage));
-    for (const worker of await navigator.serviceWorker.getRegistrations())
-      found.push(...(await worker.getNotifications()).map(({ data }) => data.target));
-    for (const name of await caches.keys()) {
-      const cache = await caches.open(name);
-      for (const { url } of await cache.keys()) {
-        const text = /\/(api|auth)\//.test(url) ? id : await (await cache.match(url))?.text();
-        if (text?.includes(id)) found.push(`${id} ${url}`);
-      }
-    }
-    return [...found, ...states].filter((trace) => String(trace).includes(id)).length;
-  }, owner);
-
 for (const worker of ["a worker", "no worker"]) {
   test(`sign-out everywhere, with ${worker} behind the page, deletes the data here and closes it there`, async ({
     page,
@@ -326,105 +260,6 @@ for (const worker of ["a worker", "no worker"]) {
     await elsewhere.close();
   });
 }
-
-/** Signs in, waits until the chats are stored on the device, and opens the account page. */
-async function openAccountPage(page: Page, service: TestService, address = service.address): Promise<string> {
-  const owner = await service.signIn(page.context(), "Зоя");
-  await openApp(page, { address });
-  await untilInstalled(page);
-  await ask(page, "/api/inbox", owner);
-  await expect.poll(() => tracesOf(page, owner)).toBeGreaterThan(2);
-  await page.context().grantPermissions(["notifications"]);
-  await page.evaluate(async (id) => {
-    const target = `#chats?notification_owner=${id}&notification_chat=c1`;
-    await (await navigator.serviceWorker.ready).showNotification("QUILBA", { body: "Код 4711", data: { target } });
-  }, owner);
-  await page.goto(`${address}/account`);
-  await expect(savedAccount(page, "Зоя")).toBeVisible();
-  return owner;
-}
-
-const sessionOver = (page: Page) => page.getByText("Сеанс на этом устройстве завершён. Войдите снова.");
-
-const endSession = (service: TestService, account: string) =>
-  service.change(({ run }) => run("delete from sessions where account = ?", account));
-
-for (const [name, button, call] of [
-  ["here", "Выйти здесь", "POST /auth/session-revoke"],
-  ["everywhere", "Выйти на всех устройствах", "POST /auth/logout"],
-  ["from the list", "Выйти из этого аккаунта", "POST /auth/account-forget"],
-] as const) {
-  test(`an exit ${name} leaves nothing on the device, though its answer gets lost and the app stands open beside`, async ({
-    page,
-    context,
-    service,
-  }) => {
-    const network = await openFaultyNetwork(service);
-    const owner = await openAccountPage(page, service, network.address);
-    const app = await context.newPage();
-    await openApp(app, network);
-    network.next(call, "lost answer");
-    await page.getByRole("button", { name: button }).click();
-    await confirmExit(page);
-    await expect(page).toHaveURL(/\/login(\?switch=1)?$/);
-    await expect(app).toHaveURL(/\/login$/);
-    expect(await tracesOf(page, owner)).toBe(0);
-    await network.close();
-  });
-}
-
-test("an exit takes everything, though its page is closed right after the press", async ({
-  page,
-  context,
-  service,
-}) => {
-  const network = await openFaultyNetwork(service);
-  const owner = await openAccountPage(page, service, network.address);
-  await page.getByRole("button", { name: "Выйти здесь" }).click();
-  network.onCall = ({ url }) => {
-    if (url === "/auth/session-revoke") network.delayMs = 500;
-  };
-  await confirmExit(page);
-  await expect.poll(() => network.calls).toContain("POST /auth/session-revoke");
-  await page.close();
-  const login = await context.newPage();
-  await login.goto(`${network.address}/login`);
-  await expect.poll(() => tracesOf(login, owner)).toBe(0);
-  await network.close();
-});
-
-test("a session that the server has ended closes the device and keeps what it has; an exit then takes that too", async ({
-  page,
-  context,
-  service,
-}) => {
-  const owner = await openAccountPage(page, service);
-  endSession(service, owner);
-  const login = await context.newPage();
-  await login.addInitScript(() => {
-    Navigator.prototype.clearAppBadge = async () => void Object.assign(window, { isIconClear: true });
-  });
-  const listed = login.waitForResponse("**/auth/accounts");
-  await login.goto(`${service.address}/login`);
-  await (await listed).finished();
-  const news = () =>
-    login.evaluate(async () => {
-      const shown = await (await navigator.serviceWorker.ready).getNotifications();
-      return [shown.length, "isIconClear" in window];
-    });
-  await expect.poll(news).toEqual([0, true]);
-  await expect.poll(() => readableOwner(context, service, { Зоя: owner })).toBeUndefined();
-  expect(await tracesOf(login, owner)).toBeGreaterThan(2);
-  await expect(sessionOver(login)).toBeVisible();
-
-  await page.getByRole("button", { name: "Выйти здесь" }).click();
-  await expect(page.getByRole("dialog")).toContainText(/Неотправленные сообщения, .+ тоже будут удалены\./);
-  await confirmExit(page);
-  await expect(page).toHaveURL(/\/login$/);
-  expect(await tracesOf(page, owner)).toBe(0);
-  await expect(page.getByRole("button", { name: "Получить код" })).toBeEnabled();
-  await expect(sessionOver(page)).toBeHidden();
-});
 
 test("ending a session elsewhere leaves this one", async ({ page, context, browser, service }) => {
   await service.signIn(context, "Ира");
