@@ -8,18 +8,21 @@ import { browserArgs } from "./scripts/test-browser.mjs";
 
 /**
  * Lets the browser keep the modules for the whole run; otherwise every test file would ask for each of them again. While
- * somebody edits (`vitest` without "run"), they may change at any time.
+ * somebody edits (`vitest` without "run"), they may change at any time. They come without their source maps, which are
+ * longer than the code: the runner has them for its report.
  */
-const keptModules: Plugin = {
-  name: "kept-modules",
+const lightModules: Plugin = {
+  name: "light-modules",
   configureServer({ middlewares }) {
     if (!process.argv.includes("run")) return;
     middlewares.use((request, reply, next) => {
       if (/\.(ts|m?js)(\?|$)/.test(request.url ?? "")) {
         // vite and vitest both set this header later, each to another value
-        const { setHeader } = ServerResponse.prototype;
+        const { setHeader, end } = ServerResponse.prototype;
         setHeader.call(reply, "cache-control", "max-age=3600");
         reply.setHeader = (name, value) => (/^cache-control$/i.test(name) ? reply : setHeader.call(reply, name, value));
+        reply.end = (code?: unknown) =>
+          end.call(reply, typeof code === "string" ? code.split("\n//# sourceMappingURL=data:")[0] : code, "utf8");
       }
       next();
     });
@@ -29,10 +32,13 @@ const keptModules: Plugin = {
 /** Browser code runs in the real browser, the local service in Node. Journeys have a runner of their own (tests/). */
 export default defineConfig({
   test: {
+    // processes for the service's tests, each of which loads all modules; the browser's tests take longer in any case,
+    // and don't follow this number
+    maxWorkers: 2,
     projects: [
       {
         define: operatorConstants,
-        plugins: [keptModules],
+        plugins: [lightModules],
         // found late, they would reload the page in the middle of a test
         optimizeDeps: { include: ["hash-wasm", "idb", "leaflet", "libphonenumber-js/min"] },
         test: {
