@@ -1,7 +1,7 @@
 import { changedElements } from "../kit/changed-elements";
 import { createLifetime } from "../kit/lifetime";
 import { RecentMap } from "../kit/recent-map";
-import type { InboxRow } from "../model/chat-records";
+import { recordsOf } from "../kit/records";
 import { createPhotoLoad, type PhotoLoad } from "./peer-photo";
 
 export interface PeerAvatarsOptions {
@@ -50,7 +50,7 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
   const photoless = new Set<string>();
   const queue: PeerPhoto[] = [];
   let revisionsOf: string | null = null;
-  let rowsBefore: readonly InboxRow[] = [];
+  let rowsBefore: readonly unknown[] = [];
   /** The members with whom the account has a conversation. */
   let peersBefore = new Set<string>();
   let running = 0;
@@ -209,14 +209,14 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
     scan,
 
     /** Fresh rows of the chat list say whose photo has changed. */
-    refreshFromInbox(account: string, rows: readonly InboxRow[]): void {
+    refreshFromInbox(account: string, rows: readonly unknown[]): void {
       if (life.ended || !account || account !== getOwner()) return;
       takeOwner(account);
       if (rows === rowsBefore) return;
       const changed = new Set<string>();
       rowsBefore = rows;
       const peers = new Set<string>();
-      for (const { scope, peer, avatar_revision: revision } of rows.slice(0, mostPeers)) {
+      for (const { scope, peer, avatar_revision: revision } of recordsOf(rows.slice(0, mostPeers))) {
         if (scope !== "chat" || !isShort(peer, 200) || !isShort(revision, 100) || !peer) continue;
         peers.add(peer);
         if (revisions.get(peer) === revision) continue;

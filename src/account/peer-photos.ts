@@ -1,12 +1,11 @@
 import { reportFault } from "../kit/faults";
-import type { InboxRow } from "../model/chat-records";
 
 /** Shows the photos of other people. Initials stand there from the start, so the code is loaded after the first screen. */
 export function createPeerPhotos(getOwner: () => string | null) {
   let loading: Promise<ReturnType<typeof import("./peer-avatars").createPeerAvatars>> | undefined;
 
   /** Fresh rows of the chat list say whose photo has changed. */
-  return async (account: string, rows: readonly InboxRow[]): Promise<void> => {
+  return async (account: string, rows: readonly unknown[]): Promise<void> => {
     loading ??= import("./peer-avatars").then(({ createPeerAvatars }) => createPeerAvatars({ getOwner }));
     try {
       (await loading).refreshFromInbox(account, rows);

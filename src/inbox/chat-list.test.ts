@@ -357,10 +357,8 @@ test("whoever asks to be let into one's own group is told of above the list", as
   expect(main.querySelector(".invite-row")).toBeNull();
   inbox = inbox.map((one) => (one.id === "g" ? { ...one, requests: 2 } : one));
   await list.pollInbox();
-  expect([find(".invite-row").textContent, find(".invite-row").dataset.groupRequests]).toEqual([
-    "＋ Заявки на вступление: Поход · 2",
-    "g",
-  ]);
+  await expect.poll(() => main.querySelector(".invite-row")?.textContent).toBe("＋ Заявки на вступление: Поход · 2");
+  expect(find(".invite-row").dataset.groupRequests).toBe("g");
 });
 
 test("a conversation that the server lists no longer keeps a row while something waits for it here", async () => {

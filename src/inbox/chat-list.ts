@@ -68,8 +68,8 @@ export function createChatList(options: ChatListOptions) {
     setTimeout(() => {
       void updateUnreadBadge(state.chats);
       showWaitingChats().catch(unheard);
+      invitations?.draw();
     });
-    invitations?.draw();
     drawRows();
   }
 
@@ -122,6 +122,7 @@ export function createChatList(options: ChatListOptions) {
     const foot = main.querySelector(".inbox-foot");
     if (foot) foot.textContent = inboxFoot(state.me?.profile ?? null);
     markFilter();
+    invitations?.draw();
     renderChatList();
     search.enter();
   }

@@ -2,6 +2,7 @@ import type { ApiCallOptions, App } from "../app/app";
 import { type DemoFavoriteChats, demoFavoriteChats } from "../chats/demo-favorite-chats";
 import { ownRow } from "../chats/own-row";
 import { announce } from "../kit/announce";
+import { rowsSince } from "../kit/answer-difference";
 import { orElse } from "../kit/faults";
 import { type InboxRow, isInboxRow } from "../model/chat-records";
 import type { QueuedMessage } from "../outbox/queued-message";
@@ -12,20 +13,22 @@ const isChanged = (old: InboxRow, row: InboxRow): boolean =>
 /** The conversations in which something has happened, as they were and as they are: listeners needn't compare whole lists. */
 export function findChangedRows(
   before: readonly InboxRow[],
-  after: readonly InboxRow[],
+  fresh: readonly InboxRow[],
 ): Record<"before" | "after", InboxRow[]> {
-  // a row that hasn't changed is the same object in both
-  const [old, now] = [new Set(before), new Set(after)];
-  const gone = new Map(before.filter((row) => !now.has(row)).map((row) => [row.id, row]));
-  const changed = after.filter((row) => {
-    const known = old.has(row) ? row : gone.get(row.id);
+  const ids = new Set(fresh.map(({ id }) => id));
+  const old = new Map(before.flatMap((row) => (ids.has(row.id) ? [[row.id, row]] : [])));
+  const changed = fresh.filter((row) => {
+    const known = old.get(row.id);
     return !known || isChanged(known, row);
   });
-  return { before: changed.flatMap(({ id }) => gone.get(id) ?? []), after: changed };
+  return { before: changed.flatMap(({ id }) => old.get(id) ?? []), after: changed };
 }
 
 /** The server keeps a draft until its message arrives. A text that waits on this device is none any more. */
-function withoutSentDrafts(rows: InboxRow[], waiting: readonly Pick<QueuedMessage, "target" | "body">[]): InboxRow[] {
+function withoutSentDrafts(
+  rows: readonly InboxRow[],
+  waiting: readonly Pick<QueuedMessage, "target" | "body">[],
+): InboxRow[] {
   const isSent = ({ id, draft = "" }: InboxRow) =>
     waiting.some(({ target, body }) => target === id && body.trim() === draft.trim());
   return rows.map((row) => (row.draft && isSent(row) ? { ...row, draft: "" } : row));
@@ -48,11 +51,12 @@ export function createInboxRows(
   /** The last reply. The same object again means that nothing has changed. */
   let latest: unknown;
   /** The rows of the last reply as the server sent them. Those on the screen are changed in place. */
-  let answered: InboxRow[] = [];
+  let answered: readonly InboxRow[] = [];
+  let hasDrafts = false;
 
   /** Tells what has changed: listeners play sounds for it, or take notifications back. */
-  function tellNews(owner: string, before: readonly InboxRow[], after: readonly InboxRow[]): void {
-    const news = findChangedRows(before, after);
+  function tellNews(owner: string, before: readonly InboxRow[], fresh: readonly InboxRow[]): void {
+    const news = findChangedRows(before, fresh);
     if (owner !== getOwner() || news.after.length === 0) return;
     announce(window, "quilba-inbox-changed", news);
   }
@@ -86,15 +90,20 @@ export function createInboxRows(
       if (!Array.isArray(reply)) throw new Error("Не удалось загрузить данные");
       shown = number;
       if (reply === latest && loadedFor === owner) return true;
-      const after = reply.filter(isInboxRow);
-      const waiting = after.some((row) => row.draft) ? await readWaiting(owner).catch(orElse([])) : [];
+      // of a list that has grown from the last one only the new rows need a look
+      const since = latest === answered ? rowsSince(latest, reply) : reply;
+      const fresh = since.filter(isInboxRow);
+      const after: readonly InboxRow[] = fresh.length === since.length ? reply : reply.filter(isInboxRow);
+      const mayHaveDrafts = (hasDrafts && since !== reply) || fresh.some((row) => row.draft);
+      const waiting = mayHaveDrafts ? await readWaiting(owner).catch(orElse([])) : [];
       if (owner !== getOwner()) return false;
       // a newer answer was faster
       if (number < shown) return true;
       latest = reply;
       // the list is drawn first
-      if (loadedFor === owner) setTimeout(tellNews, 0, owner, answered, after);
+      if (loadedFor === owner) setTimeout(tellNews, 0, owner, answered, fresh);
       answered = after;
+      hasDrafts = mayHaveDrafts;
       const rows = favorites.apply(owner, waiting.length > 0 ? withoutSentDrafts(after, waiting) : [...after]);
       // the open conversation keeps its row, and what is being written in it is newer than the server's copy
       const open = loadedFor === owner ? ownRow(state.chats, state.chat) : undefined;

@@ -38,6 +38,15 @@ export function rowsOf(answer: unknown): unknown[] | null {
 
 export const isDifference = (value: unknown): value is AnswerDifference => isRecord(value) && Array.isArray(value.rows);
 
+/** For a list to which a difference has come: the list that it became, and the rows that are new in it. */
+const successors = new WeakMap<object, { list: readonly unknown[]; fresh: readonly unknown[] }>();
+
+/** The rows of `list` that `old` doesn't have. All of them, where it isn't known that the one came from the other. */
+export function rowsSince(old: unknown, list: readonly unknown[]): readonly unknown[] {
+  const next = typeof old === "object" && old !== null ? successors.get(old) : undefined;
+  return next?.list === list ? next.fresh : list;
+}
+
 /** The new answer. What hasn't changed in it are the very objects of the old one. */
 export function applyDifference(old: unknown, difference: unknown): unknown {
   const before = rowsOf(old);
@@ -46,5 +55,6 @@ export function applyDifference(old: unknown, difference: unknown): unknown {
   const parts = rows.map((part) => (Array.isArray(part) ? before.slice(part[0], part[0] + part[1]) : [part]));
   // copies each run at once, where flat() would look at every row
   const after = parts[0]?.concat(...parts.slice(1)) ?? [];
+  successors.set(before, { list: after, fresh: rows.filter((part) => !Array.isArray(part)) });
   return rest ? { ...rest, messages: after } : after;
 }

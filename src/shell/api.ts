@@ -5,7 +5,7 @@ import { isSavedCopy, networkFirst } from "../kit/fresh-read";
 import { createKnownAnswers } from "../kit/known-answers";
 import { isRecord, statusOf, textOf } from "../kit/records";
 import { ApiError, readFailed, requestJson, writeUnconfirmed } from "../kit/request-json";
-import type { InboxRow, ThreadPage } from "../model/chat-records";
+import type { ThreadPage } from "../model/chat-records";
 import type { MarkedConversation } from "../worker/offline-message-marks";
 import { offlineCacheKey } from "../worker/offline-policy";
 import type { ThreadOfflineAccess } from "../worker/thread-offline-access";
@@ -22,8 +22,8 @@ export interface ApiOptions {
   notice: (text: string) => void;
   /** Called before a page of a group is shown, to watch whether the user still has access. */
   watchGroup: (owner: string, target: string) => void;
-  /** Called with the chat list of the signed-in account whenever the server has sent it. */
-  onInbox: (owner: string, rows: Partial<InboxRow>[]) => void;
+  /** Called with the chat list of the signed-in account whenever the server has answered: the same one while it holds. */
+  onInbox: (owner: string, rows: readonly unknown[]) => void;
   /** Called when the session of the account has ended. */
   onSignedOut: () => void;
   /** Called when another account has signed in on this device. */
@@ -58,7 +58,6 @@ export function createApi({
 }: ApiOptions) {
   const answers = createKnownAnswers();
   let silentUntil = 0;
-  let inbox: { data: unknown; rows: Partial<InboxRow>[] } = { data: null, rows: [] };
   // with the connection back, reads wait for the server again
   window.addEventListener("quilba-online", () => {
     silentUntil = 0;
@@ -106,10 +105,7 @@ export function createApi({
 
   async function readInbox(account: string | null): Promise<unknown> {
     const { data, isSaved } = await ask("inbox", account);
-    if (isSaved || !account || account !== getOwner() || !Array.isArray(data)) return data;
-    // the same list again is the same object for the listener, too: most polls bring nothing new
-    if (inbox.data !== data) inbox = { data, rows: data.filter(isRecord) };
-    onInbox(account, inbox.rows);
+    if (!isSaved && account && account === getOwner() && Array.isArray(data)) onInbox(account, data);
     return data;
   }
 

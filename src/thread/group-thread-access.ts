@@ -1,5 +1,6 @@
 import type { App } from "../app/app";
 import { type AccessWatch, type ThreadAccessGuard, watchThreadViewAccess } from "../chats/thread-view-access";
+import { recordsOf } from "../kit/records";
 import { expireThreadView } from "./expire-thread-view";
 
 export interface GroupThreadAccessOptions {
@@ -50,9 +51,9 @@ export function createGroupThreadAccess({ app, access, closeConversation, openCh
     ensureGroupThreadAccess,
 
     /** Checks a new chat list. It may still contain the group for a moment after the device has ended the access. */
-    followRows(owner: string, rows: readonly { id?: string }[]): void {
+    followRows(owner: string, rows: readonly unknown[]): void {
       if (ended?.owner !== owner) return;
-      const isListed = rows.some(({ id }) => id === ended?.group);
+      const isListed = recordsOf(rows).some(({ id }) => id === ended?.group);
       ended.isBack = ended.isOver && isListed;
       ended.isOver ||= !isListed;
     },
