@@ -15,7 +15,7 @@ import { createInboxRows } from "./inbox-rows";
 import { emptyList, emptyPane, inboxFoot, inboxScreen } from "./inbox-screen";
 import { createInboxSearchField } from "./inbox-search-field";
 import { createUnreadBadge, type UnreadBadgeOptions } from "./unread-badge";
-import { createWaitingChats, type WaitingChatsOptions } from "./waiting-chats";
+import type { WaitingChatsOptions } from "./waiting-chats";
 
 export interface ChatListOptions {
   app: App;
@@ -54,13 +54,19 @@ export function createChatList(options: ChatListOptions) {
   const rows = createInboxRows(app, options);
   /** Their code comes behind the list. */
   let invitations: GroupInvitations | undefined;
-  const showWaitingChats = createWaitingChats(options);
+  let waitingChats: (() => Promise<void>) | undefined;
   const menu = createInboxMenu({ app, openChat: openRow, changeRow });
   const search = createInboxSearchField({ ...options, openChat: openRow, drawRows });
   let inboxFilter: InboxFilter = "all";
   let rowLimit = rowsAtOnce;
   let rowCount = 0;
   let drawnAt = 0;
+
+  async function showWaitingChats(): Promise<void> {
+    const { createWaitingChats } = await import("./waiting-chats");
+    waitingChats ??= createWaitingChats(options);
+    await waitingChats();
+  }
 
   function renderChatList(): void {
     drawnAt = now();

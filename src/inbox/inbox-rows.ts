@@ -3,26 +3,9 @@ import { type DemoFavoriteChats, demoFavoriteChats } from "../chats/demo-favorit
 import { ownRow } from "../chats/own-row";
 import { announce } from "../kit/announce";
 import { rowsSince } from "../kit/answer-difference";
-import { orElse } from "../kit/faults";
+import { orElse, unheard } from "../kit/faults";
 import { type InboxRow, isInboxRow } from "../model/chat-records";
 import type { QueuedMessage } from "../outbox/queued-message";
-
-const isChanged = (old: InboxRow, row: InboxRow): boolean =>
-  old.updated !== row.updated || old.unread !== row.unread || old.preview !== row.preview;
-
-/** The conversations in which something has happened, as they were and as they are: listeners needn't compare whole lists. */
-export function findChangedRows(
-  before: readonly InboxRow[],
-  fresh: readonly InboxRow[],
-): Record<"before" | "after", InboxRow[]> {
-  const ids = new Set(fresh.map(({ id }) => id));
-  const old = new Map(before.flatMap((row) => (ids.has(row.id) ? [[row.id, row]] : [])));
-  const changed = fresh.filter((row) => {
-    const known = old.get(row.id);
-    return !known || isChanged(known, row);
-  });
-  return { before: changed.flatMap(({ id }) => old.get(id) ?? []), after: changed };
-}
 
 /** The server keeps a draft until its message arrives. A text that waits on this device is none any more. */
 function withoutSentDrafts(
@@ -55,10 +38,10 @@ export function createInboxRows(
   let hasDrafts = false;
 
   /** Tells what has changed: listeners play sounds for it, or take notifications back. */
-  function tellNews(owner: string, before: readonly InboxRow[], fresh: readonly InboxRow[]): void {
+  async function tellNews(owner: string, before: readonly InboxRow[], fresh: readonly InboxRow[]): Promise<void> {
+    const { findChangedRows } = await import("./changed-rows");
     const news = findChangedRows(before, fresh);
-    if (owner !== getOwner() || news.after.length === 0) return;
-    announce(window, "quilba-inbox-changed", news);
+    if (owner === getOwner() && news.after.length > 0) announce(window, "quilba-inbox-changed", news);
   }
 
   return {
@@ -100,8 +83,9 @@ export function createInboxRows(
       // a newer answer was faster
       if (number < shown) return true;
       latest = reply;
+      const before = answered;
       // the list is drawn first
-      if (loadedFor === owner) setTimeout(tellNews, 0, owner, answered, fresh);
+      if (loadedFor === owner) setTimeout(() => tellNews(owner, before, fresh).catch(unheard));
       answered = after;
       hasDrafts = mayHaveDrafts;
       const rows = favorites.apply(owner, waiting.length > 0 ? withoutSentDrafts(after, waiting) : [...after]);

@@ -135,7 +135,7 @@ const outbox = createOutbox({
   getChat: () => conversation.openAddress(),
   refreshMessages: () => conversation.refreshMessages(),
   refreshQueuedMessages: async () => {
-    await Promise.all([conversation.refreshQueuedMessages(), chatList.showWaitingChats()]);
+    await Promise.all([conversation.refreshQueuedMessages(), chatList.showWaitingChats().catch(unheard)]);
   },
 });
 const receipts = createDemoReceiptClient({

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { InboxRow } from "../model/chat-records";
-import { findChangedRows } from "./inbox-rows";
+import { findChangedRows } from "./changed-rows";
 
 const list = (text: string) =>
   text.split(" ").flatMap((entry) => {

@@ -1,0 +1,18 @@
+import type { InboxRow } from "../model/chat-records";
+
+const isChanged = (old: InboxRow, row: InboxRow): boolean =>
+  old.updated !== row.updated || old.unread !== row.unread || old.preview !== row.preview;
+
+/** The conversations in which something has happened, as they were and as they are: listeners needn't compare whole lists. */
+export function findChangedRows(
+  before: readonly InboxRow[],
+  fresh: readonly InboxRow[],
+): Record<"before" | "after", InboxRow[]> {
+  const ids = new Set(fresh.map(({ id }) => id));
+  const old = new Map(before.flatMap((row) => (ids.has(row.id) ? [[row.id, row]] : [])));
+  const changed = fresh.filter((row) => {
+    const known = old.get(row.id);
+    return !known || isChanged(known, row);
+  });
+  return { before: changed.flatMap(({ id }) => old.get(id) ?? []), after: changed };
+}
