@@ -22,7 +22,6 @@ import * as offlineStore from "../store/offline-store";
 import { setLocationOwner } from "../territory/location-owner";
 import { loadSearchPreferences } from "../territory/search-preferences";
 import { createConversation } from "../thread/conversation";
-import { createDemoReceiptClient, visibleReceiptIds } from "../thread/demo-receipt-client";
 import { createGroupThreadAccess } from "../thread/group-thread-access";
 import { clearDeletedMessageCaches } from "../worker/deleted-message-cache";
 import { rememberMessageAction } from "../worker/offline-message-marks";
@@ -138,21 +137,6 @@ const outbox = createOutbox({
     await Promise.all([conversation.refreshQueuedMessages(), chatList.showWaitingChats().catch(unheard)]);
   },
 });
-const receipts = createDemoReceiptClient({
-  getContext: () => {
-    const owner = getOwner();
-    const address = conversation.openAddress();
-    return owner && address ? { owner, ...address } : null;
-  },
-  getVisibleIds: () =>
-    visibleReceiptIds({
-      element: main.querySelector("#messages"),
-      messages: state.messages,
-      owner: getOwner() ?? "",
-      searching: conversation.isSearching(),
-    }),
-  send: (body, owner) => api("demo-receipts", body, owner),
-});
 /** Undefined until their code is loaded, after the chat list. */
 let missedCalls: MissedCalls | undefined;
 const lastCalls = createLastCalls({ api, getOwner, onChange: () => chatList.renderChatList() });
@@ -169,7 +153,6 @@ const conversation = createConversation({
     return openChatCards(app);
   },
   app,
-  receipts,
   depart: router.depart,
   saveScreen: screenResume.save,
   rememberNavigationHistory: router.rememberNavigationHistory,
@@ -303,16 +286,12 @@ window.addEventListener("quilba-account-context-changed", () => {
 });
 const leavePage = () => conversation.flushThreadPosition();
 document.addEventListener("visibilitychange", departure.check);
-document.addEventListener("visibilitychange", () => (document.hidden ? leavePage() : receipts.flush()));
+document.addEventListener("visibilitychange", () => document.hidden && leavePage());
 window.addEventListener("pagehide", leavePage);
 for (const event of ["focus", "pageshow"]) {
   window.addEventListener(event, departure.check);
-  window.addEventListener(event, receipts.flush);
   window.addEventListener(event, chatList.followMarks);
 }
-// messages behind a dialog don't count as read until it closes
-dialog.addEventListener("close", receipts.flush);
-document.addEventListener("scroll", receipts.flush, { capture: true, passive: true });
 setInterval(chatList.pollInbox, 3000);
 
 watchEditedForms();

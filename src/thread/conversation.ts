@@ -8,7 +8,7 @@ import type { ChatAddress } from "../model/chat-address";
 import type { ChatMessage, InboxRow } from "../model/chat-records";
 import type { createThreadParts, ThreadPartsOptions } from "./thread-parts";
 
-export interface ConversationOptions extends Omit<ThreadPartsOptions, "publish" | "leave"> {
+export interface ConversationOptions extends Omit<ThreadPartsOptions, "publish" | "leave" | "getOpened"> {
   /**
    * Leaves the current screen, after saving the reading place. Returns false if a newer departure has replaced this
    * one.
@@ -42,7 +42,7 @@ export function createConversation(options: ConversationOptions) {
       // browsers may remember a failed import, so that only a reload can try again
       throw new Error("Переписка не загрузилась. Проверьте интернет и обновите страницу.");
     });
-    parts ??= code.createThreadParts({ ...options, leave, publish });
+    parts ??= code.createThreadParts({ ...options, leave, publish, getOpened: () => opened });
     return parts;
   }
 
@@ -129,9 +129,6 @@ export function createConversation(options: ConversationOptions) {
 
     /** The address of the open conversation; null when none is on the screen. */
     openAddress: (): ChatAddress | null => (opened?.isOpen() ? opened.address : null),
-
-    /** Whether the screen shows search results or an unfinished page, so that messages in view don't count as read. */
-    isSearching: (): boolean => opened !== null && parts?.isElsewhere(opened) === true,
 
     /** Draws the messages again, after a change of something between them, such as missed calls. */
     redraw(): void {

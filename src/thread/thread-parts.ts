@@ -34,6 +34,7 @@ import { historyOf, isElsewhere } from "./shown-history";
 import { createCardsFollowing, type ThreadCards } from "./thread-cards";
 import { createThreadChanges } from "./thread-changes";
 import { createThreadDrawing, type ThreadDrawingOptions } from "./thread-drawing";
+import { createThreadReceipts } from "./thread-receipts";
 import { createThreadRefresh } from "./thread-refresh";
 import { watchScrolling } from "./thread-scrolling";
 import { createThreadSearch } from "./thread-search";
@@ -44,7 +45,7 @@ import { createWaitingMessages, type WaitingMessagesOptions } from "./waiting-me
 
 export interface ThreadPartsOptions
   extends Pick<MessageSendingOptions, "enqueue" | "getLargeFiles" | "syncQueue">,
-    Pick<PageFollowUpOptions, "receipts" | "reconcile" | "renderChatList">,
+    Pick<PageFollowUpOptions, "reconcile" | "renderChatList">,
     Pick<ThreadDrawingOptions, "uploadLabel" | "queuedControls" | "queuedMedia" | "getMissedCalls" | "publish">,
     Pick<WaitingMessagesOptions, "readQueued">,
     Pick<ChatSettingsOptions, "changeRow"> {
@@ -56,6 +57,9 @@ export interface ThreadPartsOptions
   hasUnfinishedPublication?: HasUnfinishedPublication;
   /** Back to the chat list. */
   leave: () => Promise<void>;
+  /** The conversation on the screen. */
+  getOpened: () => OpenThread | null;
+  receipts?: PageFollowUpOptions["receipts"];
   outbox?: MessageOutbox;
   bookmarks?: ThreadViewStore;
   device?: AttachmentPartsOptions["device"] & ForwardAttemptStoreOptions["store"];
@@ -70,6 +74,7 @@ export interface ThreadPartsOptions
 export function createThreadParts(options: ThreadPartsOptions) {
   const {
     app,
+    receipts = createThreadReceipts(options.app, options.getOpened),
     outbox = createMessageOutbox(),
     bookmarks = createThreadViewStore(),
     device = offlineStore,
@@ -94,6 +99,7 @@ export function createThreadParts(options: ThreadPartsOptions) {
   const threadWindow = createThreadWindow({ app, bookmarks, draw });
   const followPage = createPageFollowUp({
     ...options,
+    receipts,
     getRow,
     refreshQueued: waiting.refresh,
     followDraft,
@@ -174,7 +180,6 @@ export function createThreadParts(options: ThreadPartsOptions) {
   }
 
   return {
-    isElsewhere,
     savePlace: threadWindow.savePlace,
     refresh: history.refresh,
     refreshQueued: waiting.refresh,
