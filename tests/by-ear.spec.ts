@@ -113,6 +113,8 @@ test("after a recording the focus is still in the conversation", async ({ boris,
   await openApp(boris, service, "#people");
   await boris.getByRole("button", { name: "Написать" }).first().click();
   await boris.getByRole("button", { name: "Записать голосовое сообщение" }).press("Enter");
+  // the first sound comes a moment later
+  await boris.waitForTimeout(1000);
   await boris.getByRole("button", { name: "Готово" }).press("Enter");
   await expect(boris.getByText("Голосовое сообщение.webm")).toBeVisible();
   await expect(boris.locator("#chatSpace :focus")).toHaveCount(1);

@@ -1,4 +1,5 @@
 import type { BrowserContext, Locator, Page } from "@playwright/test";
+import { signIn } from "../service/testing";
 import { type FaultyNetwork, openFaultyNetwork } from "./faulty-network";
 import { listenTo } from "./heard-sounds";
 import { test as base, expect } from "./relays";
@@ -153,6 +154,8 @@ export const test = base.extend<Callers>({
     await context.addInitScript(showColour, colours.boris);
     await context.addInitScript(speakTone, tones.boris);
     await service.signIn(context, "Борис");
+    // so that he finds her in his list
+    service.change((open) => signIn(open, "Анна"));
     const page = await context.newPage();
     await openApp(page, line, "#people");
     await use(page);
@@ -168,7 +171,6 @@ export const test = base.extend<Callers>({
     const page = await context.newPage();
     await openApp(page, service, "#people");
     await openChat(page, { hasText: "Борис" });
-    await boris.reload();
     await openChat(boris, { has: boris.locator(`[data-peer="${account}"]`) });
     await use(page);
     await context.close();
