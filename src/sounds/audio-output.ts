@@ -15,11 +15,13 @@ export interface AudioOutputOptions {
 export function createAudioOutput({
   AudioContext = window.AudioContext,
   isSounding,
-  restAfterMs = 5000,
+  restAfterMs = 1000,
 }: AudioOutputOptions) {
   let context: AudioContext | null = null;
   let mayRun = false;
   let isEnded = false;
+  /** The state of a context follows a moment after it was told to rest. */
+  let isResting = false;
   let rest: ReturnType<typeof setTimeout> | undefined;
 
   function getContext(): AudioContext {
@@ -34,7 +36,10 @@ export function createAudioOutput({
     clearTimeout(rest);
     rest = setTimeout(() => {
       if (isSounding()) restLater();
-      else void context?.suspend().catch(unheard);
+      else {
+        isResting = true;
+        context?.suspend().catch(unheard);
+      }
     }, restAfterMs);
   }
 
@@ -48,7 +53,8 @@ export function createAudioOutput({
         if (!context) await wakeSound();
         if (isEnded) return false;
         const opened = getContext();
-        if (opened.state !== "running") await opened.resume();
+        if (isResting || opened.state !== "running") await opened.resume();
+        isResting = false;
         mayRun = opened === context && opened.state === "running";
         restLater();
         return mayRun;
@@ -61,7 +67,8 @@ export function createAudioOutput({
     /** Call this before each sound. Returns the context, or null when it may not run. */
     wake(): AudioContext | null {
       if (!mayRun || !context || context.state === "closed") return null;
-      if (context.state !== "running") context.resume().catch(unheard);
+      if (isResting || context.state !== "running") context.resume().catch(unheard);
+      isResting = false;
       restLater();
       return context;
     },

@@ -54,7 +54,8 @@ export function createQuilbaSounds(options: SoundEngineOptions = {}) {
   const notes = createNotePlayer();
   const output = createAudioOutput({
     AudioContext: options.AudioContext,
-    isSounding: () => notes.isSounding() || files.isSounding(),
+    // between two rings nothing rests, so that none comes late
+    isSounding: () => ring !== null || notes.isSounding() || files.isSounding(),
   });
   const files = createCustomTonePlayer({
     context: output.getContext,
