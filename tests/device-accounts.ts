@@ -17,7 +17,7 @@ export const ask = (page: Page, path: string, account?: string, body?: object) =
 
 /** Returns the account whose data the device opens without the service. */
 export async function readableOwner(context: BrowserContext, service: TestService, owners: Record<string, string>) {
-  await service.kill();
+  await service.stop();
   const page = await context.newPage();
   await page.goto(`${service.address}/app`);
   const found: string[] = [];

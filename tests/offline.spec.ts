@@ -16,7 +16,7 @@ async function openInstalled(context: BrowserContext, service: TestService): Pro
 }
 
 async function serve(service: TestService, files: string): Promise<void> {
-  await service.kill();
+  await service.stop();
   service.files = files;
   await service.start();
 }
@@ -62,7 +62,7 @@ const cacheNames = (page: Page) => page.evaluate(() => caches.keys());
 
 /** A stopped server leaves the browser in the belief that it is online: these are two roads. */
 const losses = {
-  "its server": (_: BrowserContext, service: TestService) => service.kill(),
+  "its server": (_: BrowserContext, service: TestService) => service.stop(),
   "a network": (context: BrowserContext) => context.setOffline(true),
 };
 
@@ -121,7 +121,7 @@ test("what came a message at a time is all there after a killed browser, without
   await page.waitForResponse(isRead);
   const shown = await show(page);
   await killable.kill();
-  await service.kill();
+  await service.stop();
 
   context = await killable.start();
   const restarted = await context.newPage();
@@ -144,7 +144,7 @@ test("nobody sees what another account has left on the device", async ({ context
   const code = service.codeFor(contact);
   const verified = await ask(page, "/auth/verify", { challenge: sent.data.challenge, code });
   expect(verified.data).toMatchObject({ ok: true });
-  await service.kill();
+  await service.stop();
   const me = await ask(page, "/api/me");
   expect(me).toMatchObject({ status: 200, saved: true });
   expect(me.data.id).not.toBe(anna);
@@ -155,14 +155,14 @@ test("nobody sees what another account has left on the device", async ({ context
   await ask(page, "/api/people");
   const [session] = (await ask(page, "/auth/sessions")).data;
   expect(await ask(page, "/auth/logout", { all: true, expectedSession: session.id })).toMatchObject({ status: 200 });
-  await service.kill();
+  await service.stop();
   for (const path of ["/api/me", "/api/people"])
     expect(await ask(page, path)).toMatchObject({ status: 503, saved: false });
 
   await service.start();
   await service.signIn(context, "Анна");
   await ask(page, "/api/me");
-  await service.kill();
+  await service.stop();
   expect(await ask(page, "/api/people")).toMatchObject({ status: 200, saved: true });
 });
 
@@ -197,7 +197,7 @@ test("an image is loaded only for the account whose data the device holds", asyn
   await context.addCookies(cookies);
   // the page may have asked meanwhile who is signed in
   await ask(page, "/api/me");
-  await service.kill();
+  await service.stop();
   expect(await show(page, "/api/avatar?t=3")).toBe(180);
 });
 
@@ -221,7 +221,7 @@ test("the next release takes over when a page asks for it, and not before", asyn
   await taken;
   expect(await versionOf(page)).toEqual({ version: "3.0", versionCode: 999 });
   await expect.poll(() => cacheNames(page)).toEqual([added]);
-  await service.kill();
+  await service.stop();
   await openApp(page, service);
 });
 
@@ -241,7 +241,7 @@ test("a release with one changed byte is not installed, and nothing of it reache
   await serve(service, broken);
   expect(await update(page)).toBe("redundant");
   await openApp(page, service);
-  await service.kill();
+  await service.stop();
   await openApp(page, service);
   expect(await versionOf(page)).toEqual({ version: "3.0", versionCode: 341 });
 });
@@ -259,7 +259,7 @@ test("a message written without a network is sent when the app is closed already
   await page.reload();
   await page.getByRole("button", { name: "Борис" }).first().click();
   await expect(page.locator("#messageInput")).toBeVisible();
-  await service.kill();
+  await service.stop();
 
   await openApp(page, service);
   await page.getByRole("button", { name: "Борис" }).first().click();

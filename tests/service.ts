@@ -54,6 +54,13 @@ export class TestService {
     await process?.kill();
   }
 
+  /** Ends the service in order, as for an update. Its process waits for the next start of one. */
+  async stop(): Promise<void> {
+    const { process } = this;
+    this.process = null;
+    await process?.release();
+  }
+
   async close(): Promise<void> {
     await this.kill();
     await rm(this.data, { recursive: true, force: true });
@@ -61,8 +68,7 @@ export class TestService {
 
   /** Closes the service, and leaves its process to the next one. */
   async passOn(): Promise<void> {
-    await this.process?.release();
-    this.process = null;
+    await this.stop();
     await this.close();
   }
 
