@@ -104,7 +104,7 @@ test("without a network the book can be read and searched, but not written from 
   const page = await install(context, service);
   await page.goto(`${service.address}/contacts.html`);
   await expect(entry(page, "Соня")).toBeVisible();
-  await service.kill();
+  await service.stop();
   await page.reload();
   await expect(entry(page, "Антон")).toBeVisible();
   await page.getByLabel("Поиск", { exact: true }).fill("соня");

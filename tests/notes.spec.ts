@@ -155,7 +155,7 @@ test("and nothing else is told than that it is safe", async ({ browser, service 
 
 test("and before an exit", async ({ context, page, service }) => {
   await openNotebook(context, service, service, page);
-  await service.kill();
+  await service.stop();
   await write(page, "Уже еду");
   await page.close();
   await service.start();

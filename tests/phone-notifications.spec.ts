@@ -134,7 +134,7 @@ test("without a connection nothing is promised, and the phone registers as soon 
   await openApp(page, service);
   await expect(stateOf(page)).toHaveText(/^Подключение устройства сохранено/);
   await untilInstalled(page);
-  await service.kill();
+  await service.stop();
   await press(page, "Отключить уведомления");
   await expect(page.locator("#notice")).toHaveText("Для настройки уведомлений нужен интернет");
   await press(page, "Уведомления");

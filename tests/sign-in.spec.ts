@@ -134,7 +134,7 @@ test("the reply to the right code is lost: the same code once more opens the sam
 
 for (const [name, path, stop, start] of [
   ["a network", "/login", (_: TestService, context: BrowserContext) => context.setOffline(true), "setOffline"],
-  ["the service", "/login.html?mode=login", (service: TestService) => service.kill(), "start"],
+  ["the service", "/login.html?mode=login", (service: TestService) => service.stop(), "start"],
 ] as const) {
   test(`${path} that opened without ${name} works when it is back`, async ({ page, context, service }) => {
     await service.signIn(context, "Анна");

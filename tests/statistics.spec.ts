@@ -12,7 +12,7 @@ test("somebody writes to the owner, who reads it on his page", async ({ page, br
   // who goes back to the chats with it is asked first
   page.once("dialog", (question) => question.dismiss());
   await page.getByRole("link", { name: "Вернуться в чаты" }).click({ noWaitAfter: true });
-  await service.kill();
+  await service.stop();
   await page.getByRole("button", { name: "Отправить владельцу" }).click();
   await expect(page.getByRole("status")).not.toBeEmpty();
   await expect(page.getByLabel("Сообщение")).toHaveValue("Первая строка\n<i>вторая</i>");

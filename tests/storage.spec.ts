@@ -132,7 +132,7 @@ test("the page can be read without a network, and leaves with its account", asyn
   const page = await context.newPage();
   await page.goto(`${service.address}/storage.html`);
   await expect(page.locator(".file")).toHaveCount(1);
-  await service.kill();
+  await service.stop();
   await page.reload();
   await expect(page.locator(".file")).toHaveCount(1);
   await service.start();
@@ -170,7 +170,7 @@ test("a status that has ended is still watched in its folder, without a network 
   await page.goto(`${service.address}/storage.html?owner=${anna}`);
   const isShown = () => page.getByAltText("Материал").evaluate((photo: HTMLImageElement) => photo.naturalWidth > 0);
   await expect.poll(isShown).toBe(true);
-  await service.kill();
+  await service.stop();
   await page.reload();
   await expect.poll(isShown).toBe(true);
 });

@@ -148,7 +148,7 @@ test("a saved page runs no foreign script, until the service has a map", async (
   expect(await loadMap()).toBe("refused");
   await expect.poll(() => faults.splice(0)).toEqual([expect.stringContaining("violates its script-src")]);
 
-  await service.kill();
+  await service.stop();
   Object.assign(service.settings, { MAP_KEY: "key", MAP_API: maps.address });
   await service.start();
   await page.evaluate(async () => (await navigator.serviceWorker.getRegistration())?.update());
@@ -212,7 +212,7 @@ test("a heavy file comes with its first use, then stays through the next release
   const reloaded = page.waitForEvent("load");
   await page.locator("[data-web-release-notice] button").click();
   await reloaded;
-  await service.kill();
+  await service.stop();
   expect(await read()).toBe("the world");
 });
 
