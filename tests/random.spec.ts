@@ -299,6 +299,9 @@ async function expectWholeLists(house: House, chatsOf: (person: Person) => Place
       const [place] = chatsOf(person) as [Place];
       const fields = { scope: "group", target: place.id, window: "1" };
       await person.openPlace(place);
+      // whoever has scrolled up has unread messages below, and sees them after a new start
+      await person.page.locator("#messages").evaluate((list) => list.scrollTo(0, list.scrollHeight));
+      await expect(person.page.locator(`[data-chat="${place.id}"] .unread`)).toHaveCount(0, soon);
       for (const path of ["/api/inbox", `/api/thread?${new URLSearchParams(fields)}`]) {
         const compare = async () => {
           const [saved, whole] = [await person.readSaved(path), await house.readWhole(person, path)];
