@@ -43,6 +43,7 @@ export function showAvatarCamera({ view, tell, life, submit }: AvatarChoice): vo
 
   async function openCamera(facing: Facing): Promise<void> {
     const opening = openings.take();
+    const isWanted = () => !life.ended && opening.isCurrent();
     fill(view, html``);
     tell("Разрешите доступ к камере для снимка.");
     try {
@@ -58,7 +59,7 @@ export function showAvatarCamera({ view, tell, life, submit }: AvatarChoice): vo
       view.prepend(video);
       if (!shoot || !flip) return;
       video.onloadeddata = () => {
-        if (!opening.isCurrent()) return;
+        if (!isWanted()) return;
         shoot.disabled = false;
         tell(cameraWords(opened.facing));
       };
@@ -74,7 +75,7 @@ export function showAvatarCamera({ view, tell, life, submit }: AvatarChoice): vo
       flip.onclick = () => openCamera(facing === "user" ? "environment" : "user");
       await video.play();
     } catch (error) {
-      if (life.ended || !opening.isCurrent()) return;
+      if (!isWanted()) return;
       camera.stop();
       showFailure(error, facing);
     }

@@ -171,6 +171,8 @@ export function keepFocus(): void {
   document.addEventListener("focusin", ({ target }) => {
     const dialog = target instanceof Element && target.closest("dialog");
     const from = left?.target.closest("dialog");
-    if (dialog && left && from !== dialog && (!from || from.open)) origins.set(dialog, left);
+    // a screen that is gone as a whole has no place to come back to
+    const isLeftThere = left?.path.at(-1)?.element.isConnected;
+    if (dialog && left && isLeftThere && from !== dialog && (!from || from.open)) origins.set(dialog, left);
   });
 }
