@@ -42,7 +42,6 @@ function markScreen(): void {
   const messenger = document.querySelector(".messenger");
   shell?.classList.toggle("has-messenger", messenger !== null);
   shell?.classList.toggle("has-market", screen?.matches(".market") === true);
-  shell?.classList.toggle("has-game", document.querySelector("#content > .game") !== null);
   shell?.classList.toggle("thread-open", messenger?.classList.contains("open") === true);
   // while a screen loads, the head of the page keeps its place
   if (screen && !screen.matches('.starting, [aria-busy="true"]'))

@@ -15,7 +15,7 @@ export interface AudioOutputOptions {
 export function createAudioOutput({
   AudioContext = window.AudioContext,
   isSounding,
-  restAfterMs = 1000,
+  restAfterMs = 2500,
 }: AudioOutputOptions) {
   let context: AudioContext | null = null;
   let mayRun = false;
