@@ -17,16 +17,6 @@ const compareRows = (a: InboxRow, b: InboxRow): number =>
 /** The rows of one filter: pinned ones first, then the latest. Equal ones keep the server's order. */
 export function orderInbox(rows: readonly InboxRow[], filter: InboxFilter): InboxRow[] {
   const inArchive = filter === "archive";
-  const isIn = isWanted[filter];
-  const found: InboxRow[] = [];
-  // the server mostly sends them in order: then one look at each is enough
-  let isInOrder = true;
-  let last: InboxRow | undefined;
-  for (const row of rows) {
-    if (Boolean(row.archived) !== inArchive || !isIn(row)) continue;
-    isInOrder &&= !last || compareRows(last, row) <= 0;
-    found.push(row);
-    last = row;
-  }
-  return isInOrder ? found : found.sort(compareRows);
+  // rows that are in order already, as the server mostly sends them, cost one look each
+  return rows.filter((row) => Boolean(row.archived) === inArchive && isWanted[filter](row)).sort(compareRows);
 }

@@ -53,8 +53,7 @@ export function createAudioOutput({
         if (!context) await wakeSound();
         if (isEnded) return false;
         const opened = getContext();
-        if (isResting || opened.state !== "running") await opened.resume();
-        isResting = false;
+        if (opened.state !== "running") await opened.resume();
         mayRun = opened === context && opened.state === "running";
         restLater();
         return mayRun;

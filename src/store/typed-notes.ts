@@ -3,6 +3,7 @@ import { keepConnection } from "../kit/database-connection";
 import { orElse, reportFault } from "../kit/faults";
 import { type JsonRecord, openOffline, sealOffline } from "./offline-crypto";
 import type { SealedRecords } from "./sealed-records";
+import { snapshotKey } from "./snapshot-keys";
 
 interface NotesSchema extends DBSchema {
   notes: { key: string; value: JsonRecord };
@@ -19,7 +20,6 @@ export function createTypedNotes(name: string, records: Pick<SealedRecords, "las
     upgrade: (database) => void database.createObjectStore("notes"),
     blocked: "Закройте другое окно QUILBA и повторите",
   });
-  const keyOf = (owner: string, path: string) => JSON.stringify([owner, path]);
 
   return {
     /** Does nothing for an account whose records this window hasn't opened yet. */
@@ -29,14 +29,14 @@ export function createTypedNotes(name: string, records: Pick<SealedRecords, "las
       const database = await connect();
       const record = await sealOffline(key, owner, path, value);
       const transaction = database.transaction("notes", "readwrite");
-      const written = transaction.store.put(record, keyOf(owner, path));
+      const written = transaction.store.put(record, snapshotKey(owner, path));
       transaction.commit();
       await Promise.all([written, transaction.done]);
     },
 
     /** The note; null when there is none that this account can still open. Whoever reads one may write the next. */
     async readTyped(owner: string, path: string): Promise<unknown> {
-      const record = await (await connect()).get("notes", keyOf(owner, path));
+      const record = await (await connect()).get("notes", snapshotKey(owner, path));
       // the first letter of a new account needs a key, too
       const key = records.lastKey(owner) ?? (await records.keyFor(owner, (await records.load(owner, [])).epoch));
       return record && key ? openOffline(key, owner, path, record).catch(orElse(null)) : null;

@@ -3,6 +3,7 @@ import { uuid } from "../kit/ids";
 import { RecentMap } from "../kit/recent-map";
 import { isRecord } from "../kit/records";
 import type { OfflineStore } from "../store/offline-store";
+import { snapshotKey } from "../store/snapshot-keys";
 import { createTermClock, isTimeDue } from "./term-clock";
 
 /**
@@ -115,12 +116,12 @@ export function createThreadOfflineAccess(
 
   function remember(owner: string, path: string, value: unknown): ThreadAccessRecord | null {
     const record = readAccess(value);
-    looks.set(JSON.stringify([owner, path]), { record, at: clock() });
+    looks.set(snapshotKey(owner, path), { record, at: clock() });
     return record;
   }
 
   async function readRecord(owner: string, path: string): Promise<ThreadAccessRecord | null> {
-    const last = looks.get(JSON.stringify([owner, path]));
+    const last = looks.get(snapshotKey(owner, path));
     const age = last?.record ? clock() - last.at : Number.NaN;
     if (last && age >= 0 && age < trustMs) return last.record;
     return remember(owner, path, (await store.loadSnapshot(owner, path))?.value);
