@@ -26,7 +26,12 @@ test("the preparation for offline use reads only what has changed since the last
   const page = await context.newPage();
   await openApp(page, network);
   await untilInstalled(page);
-  const pagesRead = () => network.calls.splice(0).filter((call) => call === "GET /api/thread").length;
+  const read = (path: string) => network.calls.filter((call) => call === `GET /api/${path}`).length;
+  const pagesRead = () => {
+    const count = read("thread");
+    network.calls.length = 0;
+    return count;
+  };
 
   await prepare(page);
   expect(pagesRead()).toBe(4);
@@ -34,6 +39,14 @@ test("the preparation for offline use reads only what has changed since the last
   expect(pagesRead()).toBe(0);
   write(921, 1);
   await prepare(page);
+  expect(read("address-book")).toBe(1);
+  expect(pagesRead()).toBe(1);
+
+  // a start a moment later
+  write(922, 1);
+  await openApp(page, network);
+  await expect(page.locator("html")).toHaveAttribute("data-offline-preparation", "ready");
+  expect(read("address-book")).toBe(0);
   expect(pagesRead()).toBe(1);
   await network.close();
 });

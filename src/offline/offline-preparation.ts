@@ -8,6 +8,7 @@ import { removeClosedChats } from "./closed-chats";
 import { mediaLimits, offlineMediaMode } from "./offline-media-mode";
 import { automaticMediaSpace } from "./offline-space";
 import { type PreparationResult, type PreparationStep, warmOfflineData } from "./offline-sync";
+import { areSectionsRecent, noteSections } from "./recent-sections";
 
 /** The detail of "quilba-offline-progress". `owner` is missing when the device couldn't name one. */
 export type PreparationProgress = { owner?: string | null } & (
@@ -19,6 +20,8 @@ export type PreparationProgress = { owner?: string | null } & (
 );
 
 export interface PreparationRunOptions {
+  /** Whether the user has asked for it: then everything is read, however fresh its copy is. */
+  isAsked: boolean;
   canContinue: () => boolean;
   report: (progress: PreparationProgress) => void;
 }
@@ -32,18 +35,25 @@ export type PreparationOutcome = "whole" | "without some files" | "cut short";
 const leftOut = new RecentMap<"too large" | "too slow">(100);
 
 /** Runs one preparation for the account in use. */
-export async function prepareOfflineData({ canContinue, report }: PreparationRunOptions): Promise<PreparationOutcome> {
+export async function prepareOfflineData({
+  isAsked,
+  canContinue,
+  report,
+}: PreparationRunOptions): Promise<PreparationOutcome> {
   let owner: string | null | undefined;
   try {
     const started = await offlineMediaMode();
     owner = started.owner;
-    if (owner) {
-      await removeEndedFiles(withLargeCopies(offlineStore), { owner, epoch: started.epoch });
-      await removeEndedStatuses(offlineStore, { owner, epoch: started.epoch });
+    const identity = owner ? { owner, epoch: started.epoch } : null;
+    if (identity) {
+      await removeEndedFiles(withLargeCopies(offlineStore), identity);
+      await removeEndedStatuses(offlineStore, identity);
     }
+    const withSections = isAsked || !identity || !areSectionsRecent(identity);
     report({ owner, running: true });
     const result = await warmOfflineData({
       leftOut,
+      withSections,
       canContinue,
       async space() {
         const now = await offlineMediaMode();
@@ -54,8 +64,9 @@ export async function prepareOfflineData({ canContinue, report }: PreparationRun
       onProgress: (step) => report({ owner, running: true, ...step }),
     });
     report({ owner, ...result });
-    if (result.complete) return "whole";
-    return result.missingAttachments === undefined || result.paused ? "cut short" : "without some files";
+    if (!result.complete && (result.missingAttachments === undefined || result.paused)) return "cut short";
+    if (withSections && identity) noteSections(identity);
+    return result.complete ? "whole" : "without some files";
   } catch (error) {
     reportFault(error);
     report({ owner, error: true });

@@ -41,6 +41,8 @@ export interface OfflineDataOptions {
   store?: KeptReadingOptions["store"] & PreparedStore;
   /** The files to skip. A caller that keeps this map spares the next run the files that this one couldn't download. */
   leftOut?: KeptReadingOptions["leftOut"];
+  /** False when only the conversations are to be read. */
+  withSections?: boolean;
   onProgress?: (step: PreparationStep) => void;
   timeoutMs?: number;
   canContinue: () => boolean;
@@ -78,6 +80,7 @@ export async function warmOfflineData({
   fetcher = (url, options) => fetch(url, options),
   store = offlineStore,
   leftOut = new Map(),
+  withSections = true,
   onProgress = () => {},
   timeoutMs = 10_000,
   canContinue,
@@ -258,7 +261,7 @@ export async function warmOfflineData({
     const identity = await reading.open();
     if (!identity) throw unfinished();
     await keepConversations(identity);
-    await keepSections(identity);
+    if (withSections) await keepSections(identity);
     const isWhole = counts.missingAttachments === 0 && counts.spaceDeferred === 0;
     return { complete: isWhole && (await isCurrentIdentity(store, identity)), ...counts };
   }

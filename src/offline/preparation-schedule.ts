@@ -40,7 +40,7 @@ export function schedulePreparation({
   /** When a run last got through. */
   let preparedAt = Number.NEGATIVE_INFINITY;
   let resumeAfterMedia = false;
-  /** True when the user has asked for a preparation without a network: it then starts when the network is back. */
+  /** True from the user's wish to the run that fulfils it. Without a network that starts when the network is back. */
   let isOwed = false;
   let wasBusy = isBusy();
   let start: ReturnType<typeof setTimeout> | undefined;
@@ -61,12 +61,13 @@ export function schedulePreparation({
 
   async function run(): Promise<void> {
     resumeAfterMedia = false;
+    const isAsked = isOwed;
     isOwed = false;
     isRunning = true;
     dataset.offlinePreparation = "running";
     try {
       const { prepareOfflineData } = await load();
-      const outcome = await prepareOfflineData({ canContinue: () => !isBusy(), report });
+      const outcome = await prepareOfflineData({ isAsked, canContinue: () => !isBusy(), report });
       dataset.offlinePreparation = outcome === "whole" ? "ready" : "retry";
       if (outcome !== "cut short") preparedAt = clock();
     } catch (error) {
@@ -91,7 +92,7 @@ export function schedulePreparation({
       .catch(orElse(null));
     if (!owner || owner !== wanted) return;
     const canStart = workers.controller && !isRunning && !isOffline() && !isBusy();
-    isOwed = isOffline();
+    isOwed = !isRunning;
     if (!canStart) report({ owner, running: isRunning, complete: false, paused: isBusy() });
     else prepare({ initial: true });
   }
