@@ -100,11 +100,8 @@ test("among ten thousand offers one finds what is near, what one likes, one's ow
 
   await context.setOffline(false);
   await service.signIn(context, "Дина");
-  // the device moves to her with the first answer, and the page begins anew
-  await expect(async () => {
-    await openApp(page, service, "#market");
-    expect(await page.evaluate(async () => (await (await fetch("/api/me")).json()).profile.name)).toBe("Дина");
-  }).toPass();
+  // the device moves to her, and the page begins anew
+  await expect(page.locator("#profileButton")).toHaveText("Дина", { timeout: 30_000 });
   await context.setOffline(true);
   await openApp(page, service, "#market");
   for (const name of ["Избранное", "Мои"]) {

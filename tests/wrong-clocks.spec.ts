@@ -68,6 +68,8 @@ test("a message that has disappeared stays away when the clock is set back witho
   const write = (body: string) => post(boris, "thread", { scope: "chat", target, id: randomUUID(), body, media: null });
   await write("Код 4711");
   await expect(anna.locator("#messages")).toContainText("Код 4711");
+  // the list was read before the conversation, and may learn of it a moment later
+  await expect(anna.locator(".chat-row")).toContainText("Код 4711");
   await anna.context().setOffline(true);
   await anna.reload();
   await expect(anna.locator("#messages")).toContainText("Код 4711");

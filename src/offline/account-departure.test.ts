@@ -27,6 +27,16 @@ for (const [name, holder, isLeft] of [
   });
 }
 
+test("Back, pressed on the emptied page, doesn't keep it", async () => {
+  const leave = vi.fn();
+  const store = { offlineIdentity: async () => ({ owner: "u2", epoch: 1 }), suspendSnapshots };
+  await createAccountDeparture({ getOwner: () => "u1", store, leave }).check();
+  for (const times of [2, 3]) {
+    window.dispatchEvent(new PopStateEvent("popstate"));
+    expect(leave).toHaveBeenCalledTimes(times);
+  }
+});
+
 for (const [name, holder, calls] of [
   ["closes the device", "u1", [[1]]],
   ["leaves the device to the account that has taken it over", "u2", []],

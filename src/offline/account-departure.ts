@@ -33,6 +33,8 @@ export function createAccountDeparture({
     // A shared listing stays in the address, since it belongs to no account. The "&" is needed because an address that
     // differs only in its fragment wouldn't reload the page.
     leave(search.startsWith("?listing=") ? `/${search}&#market` : "/");
+    // Back, pressed before the next page is there, would keep this one, which shows nothing any more
+    window.addEventListener("popstate", depart, { once: true });
   }
 
   async function closeDevice(): Promise<void> {
