@@ -38,24 +38,29 @@ export function openSection(app: App) {
     if (!opened) return;
     const { panel, data } = opened;
     const change = async (body: object) => readEvent(await app.api("chat-events", { ...body, id }, owner));
-    const drawEvent = (event: ChatEvent) =>
+    let isAnswerable = false;
+    function drawEvent(event: ChatEvent): void {
+      isAnswerable = seemsOnline();
       panel.root.replaceChildren(
         chatEventCard(event, {
           respond: (_, status) => change({ action: "respond", status }),
           cancel: () => change({ action: "cancel" }),
           canCancel: event.owner === owner,
           isCurrent: panel.isCurrent,
-          online: seemsOnline(),
+          online: isAnswerable,
         }),
         elementOf(
           html`<div class="dialog-actions"><button class="secondary" type="button" data-close>Закрыть</button></div>`,
         ),
       );
+    }
     drawEvent(data);
-    // with the network back, the event gets its buttons for answering
+    // with the network back, the event gets its buttons for answering. A weak network comes back several times: another
+    // card in the place of one with buttons would lose what was pressed there
     panel.life.listen(window, "quilba-online", async () => {
+      if (isAnswerable) return;
       const event = await readNow().catch(() => data);
-      if (panel.isCurrent()) drawEvent(event);
+      if (panel.isCurrent() && !isAnswerable) drawEvent(event);
     });
     // a declined event leaves the calendar as soon as the panel is closed
     panel.life.own(() => {

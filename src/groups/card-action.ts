@@ -1,3 +1,4 @@
+import { ask, type Question } from "../kit/dialogs";
 import { failureText } from "../kit/request-json";
 import { say } from "../kit/say";
 
@@ -9,11 +10,14 @@ export interface CardActionOptions<Card> {
   isLocked: (control: HTMLElement) => boolean;
 }
 
-/** The result runs the presses in a card, one at a time, and replaces the card with the changed one. */
+/**
+ * The result runs the presses in a card, one at a time, and replaces the card with the changed one. The card is busy from
+ * the press on, also while the user is asked whether he means it: whoever redraws a busy card would lose the outcome.
+ */
 export function createCardAction<Card>(
   card: HTMLElement,
   { isCurrent, draw, isLocked }: CardActionOptions<Card>,
-): (change: () => Promise<Card>) => Promise<void> {
+): (change: () => Promise<Card>, question?: Question) => Promise<void> {
   const controls = [...card.querySelectorAll<HTMLButtonElement | HTMLInputElement>("button, input")];
   const tell = (text: string) => card.querySelector("[role=status]")?.replaceChildren(text);
   const settle = () => {
@@ -23,12 +27,13 @@ export function createCardAction<Card>(
   // screen readers read new messages of the history aloud, but must not repeat a card after each answer
   card.ariaLive = "off";
 
-  return async (change) => {
+  return async (change, question) => {
     if (!isCurrent() || card.ariaBusy === "true") return;
     card.ariaBusy = "true";
-    for (const control of controls) control.disabled = true;
-    tell("");
     try {
+      if (question && !((await ask(question)) && isCurrent())) return;
+      for (const control of controls) control.disabled = true;
+      tell("");
       const changed = await change();
       if (!isCurrent() || !card.isConnected) return;
       card.replaceWith(draw(changed));

@@ -32,10 +32,13 @@ const wishes = cardKind<Wish>({
   changesAt: ({ ends }, now) => (ends > now ? ends : null),
   draw({ text, ends, isTaken }, { isOnline, now, change, draw }) {
     const card = elementOf(
-      html`<section data-guest tabindex="-1"><b>${ends > now ? text : "Поздно"}${!isOnline && " без связи"}</b><input type="checkbox"${isTaken && html` checked`}><button></button><p role="status"></p></section>`,
+      html`<section data-guest tabindex="-1"><b>${ends > now ? text : "Поздно"}${!isOnline && " без связи"}</b><input type="checkbox"${isTaken && html` checked`}><button></button><button data-sure></button><p role="status"></p></section>`,
     );
     const act = createCardAction<Wish>(card, { isCurrent: () => true, draw, isLocked: () => false });
-    card.querySelector("button")?.addEventListener("click", () => void act(() => change({})));
+    for (const button of card.querySelectorAll("button")) {
+      const question = "sure" in button.dataset ? { title: "Точно?", text, yes: "Да" } : undefined;
+      button.addEventListener("click", () => void act(() => change({}), question));
+    }
     return card;
   },
 });
@@ -169,6 +172,18 @@ test("a press that failed says so until the card shows that it has arrived, or t
   card()?.querySelector("button")?.click();
   await settled();
   expect(told()).toBe("");
+});
+
+test("news wait until somebody has said whether he means it, and he hears what became of it", async () => {
+  card()?.querySelector<HTMLElement>("[data-sure]")?.click();
+  stored = [wish({ text: "Кофе" })];
+  revisions = { polls: 2 };
+  await follow();
+  api.mockRejectedValueOnce(new Error("Нет связи"));
+  document.querySelector<HTMLElement>(".question [value=yes]")?.click();
+  await expect.poll(() => card()?.querySelector("[role=status]")?.textContent).toBe("Нет связи");
+  await follow();
+  expect(card()?.textContent).toBe("КофеНет связи");
 });
 
 test("a read that fails leaves the cards, and is tried again with the next page", async () => {

@@ -1,4 +1,3 @@
-import { ask } from "../kit/dialogs";
 import { dateWithYear } from "../kit/formats";
 import { elementOf, html } from "../kit/html";
 import { serverNow } from "../kit/server-time";
@@ -54,20 +53,19 @@ export function chatEventCard(event: ChatEvent, options: EventCardOptions): HTML
     draw: options.draw ?? ((changed) => chatEventCard(changed, options)),
     isLocked: ({ dataset }) => !online || cancelled || (hasEnded() && dataset.cancel === undefined),
   });
-  card.addEventListener("click", async ({ target }) => {
+  card.addEventListener("click", ({ target }) => {
     const button = target instanceof Element ? target.closest("button") : null;
     const { answer, withdraw } = button?.dataset ?? {};
     if (!button) return;
-    if (answer !== undefined) return run(() => respond(id, answer as EventAnswer));
-    if (withdraw !== undefined) return run(() => respond(id, null));
-    const isAgreed = await ask({
+    if (answer !== undefined) return void run(() => respond(id, answer as EventAnswer));
+    if (withdraw !== undefined) return void run(() => respond(id, null));
+    return void run(() => cancel(id), {
       title: "Отменить мероприятие для всех участников?",
       text: title,
       yes: "Отменить мероприятие",
       no: "Вернуться",
       isHarmful: true,
     });
-    if (isAgreed) await run(() => cancel(id));
   });
   return card;
 }

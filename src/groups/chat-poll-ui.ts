@@ -1,4 +1,3 @@
-import { ask } from "../kit/dialogs";
 import { elementOf, html } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { createCardAction } from "./card-action";
@@ -48,14 +47,13 @@ export function pollCard(poll: ChatPoll, options: PollCardOptions): HTMLElement 
     card.querySelector(selector)?.addEventListener("click", () => void press());
   onPress("[data-save]", () => act(() => vote(id, chosen())));
   onPress("[data-withdraw]", () => act(() => vote(id, [])));
-  onPress("[data-end]", async () => {
-    const isAgreed = await ask({
+  onPress("[data-end]", () =>
+    act(() => close(id), {
       title: "Завершить опрос?",
       text: "Новые ответы приниматься не будут.",
       yes: "Завершить",
       isHarmful: true,
-    });
-    if (isAgreed) await act(() => close(id));
-  });
+    }),
+  );
   return card;
 }
