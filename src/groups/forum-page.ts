@@ -4,14 +4,14 @@ import { createFormRun } from "../forms/form-run";
 import { mountNearCards } from "../forms/near-cards";
 import { createOnceForms } from "../forms/once-form";
 import { openPanel } from "../forms/panel";
-import { unheard } from "../kit/faults";
+import { reportFault, unheard } from "../kit/faults";
 import { date } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { isRecord, recordsOf, statusOf, textOf } from "../kit/records";
 import { longestMessage } from "../model/longest-texts";
 import type { GroupRecord } from "./group-record";
-import { createTopicAccessTransport } from "./topic-access-transport";
+import { createTopicAccessTransport, type TopicTransportOptions } from "./topic-access-transport";
 
 /** The page of a forum: its topics, each with its answers. */
 
@@ -81,12 +81,55 @@ function page(group: GroupRecord, owner: string): Markup {
 
 export const accessEnded = "Срок доступа закончился или доступ отозван. Продлить его может создатель сообщества.";
 
-export const discussionsOf = (group: string): string => `discussions?group=${encodeURIComponent(group)}`;
+/** What the server tells of a forum. */
+export interface ForumReading {
+  discussions: unknown;
+  /** Whether the device knows until when they may be read. Without storage it can't, and the forum works, too. */
+  isTimed: boolean;
+}
+
+const accessTo = (
+  app: App,
+  owner: string,
+  group: string,
+  more: Pick<TopicTransportOptions, "isCurrent" | "onRevoked">,
+) =>
+  createTopicAccessTransport({
+    owner,
+    group,
+    api: (path, body) => app.api(`group-topics${path.slice("/topics".length)}`, body, owner),
+    ...more,
+  });
+
+/**
+ * Reads the topics, and at the same time until when they may be read: once they are on the screen, the network may go at
+ * any moment.
+ */
+export async function readForum(app: App, owner: string, group: string): Promise<ForumReading> {
+  const access = accessTo(app, owner, group, { isCurrent: () => app.getOwner() === owner });
+  const query = new URLSearchParams({ group });
+  async function learnEnd(): Promise<boolean> {
+    try {
+      await access.request(`/topics?${query}`);
+      return true;
+    } catch (error) {
+      if (statusOf(error) === 403) throw error;
+      reportFault(error);
+      return false;
+    }
+  }
+  try {
+    const [discussions, isTimed] = await Promise.all([app.api(`discussions?${query}`, undefined, owner), learnEnd()]);
+    return { discussions, isTimed };
+  } finally {
+    access.close();
+  }
+}
 
 export type ForumPage = ReturnType<typeof openForumPage>;
 
-/** Draws the forum with the topics that were read for it. */
-export function openForumPage(app: App, owner: string, group: GroupRecord, discussions: unknown, life: Lifetime) {
+/** Draws the forum with what was read for it. */
+export function openForumPage(app: App, owner: string, group: GroupRecord, reading: ForumReading, life: Lifetime) {
   const { main } = app;
   fill(main, page(group, owner));
   main.scrollTop = 0;
@@ -113,23 +156,18 @@ export function openForumPage(app: App, owner: string, group: GroupRecord, discu
     shown = null;
     drawTopics([], accessEnded);
   }
-  const access = createTopicAccessTransport({
-    owner,
-    group: group.id,
-    onRevoked: shut,
-    api: (path, body) => app.api(`group-topics${path.slice("/topics".length)}`, body, owner),
-    isCurrent: () => !life.ended && app.getOwner() === owner,
-  });
+  const isCurrent = () => !life.ended && app.getOwner() === owner;
+  const access = accessTo(app, owner, group.id, { isCurrent, onRevoked: shut });
   life.own(access.close);
 
-  function showTopics(reply: unknown): void {
+  function showTopics({ discussions, isTimed }: ForumReading): void {
+    if (life.ended) return;
+    if (isTimed) access.watchGroup();
     // an unchanged answer is the same object
-    if (life.ended || reply === shown) return;
-    // this makes the device remember until when access lasts; without storage the forum works, too
-    if (shown === null) access.request(`/topics?${new URLSearchParams({ group: group.id })}`).catch(unheard);
-    shown = reply;
-    drawTopics(readTopics(reply), "Здесь пока нет сообщений");
-    markRead(reply);
+    if (discussions === shown) return;
+    shown = discussions;
+    drawTopics(readTopics(discussions), "Здесь пока нет сообщений");
+    markRead(discussions);
   }
 
   /** The chat list counts what is new here. A mark that gets lost is set at the next opening. */
@@ -142,7 +180,7 @@ export function openForumPage(app: App, owner: string, group: GroupRecord, discu
 
   async function refresh(): Promise<void> {
     try {
-      showTopics(await app.api(discussionsOf(group.id), undefined, owner));
+      showTopics(await readForum(app, owner, group.id));
     } catch (error) {
       if (statusOf(error) === 403 && !life.ended) shut();
       throw error;
@@ -150,7 +188,7 @@ export function openForumPage(app: App, owner: string, group: GroupRecord, discu
   }
 
   (main.querySelector("[data-conversation]") as HTMLElement).onclick = () => app.route("chats", { chat: group.id });
-  showTopics(discussions);
+  showTopics(reading);
   const forms = createOnceForms(owner, "forum");
   const send = (form: HTMLFormElement, fields: Record<string, unknown>) =>
     forms.send(form, (id) => app.api("discussions", { ...fields, id, group: group.id }, owner));

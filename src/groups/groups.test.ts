@@ -1,8 +1,9 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { testApp, testState } from "../app/app-testing";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { ApiError } from "../kit/request-json";
 import { createModal } from "../shell/modal";
+import { activateOfflineOwner } from "../store/offline-store";
 import { openSection } from "./groups";
 
 const group = (id: string, more: object = {}) => ({
@@ -144,6 +145,24 @@ test("a topic is sent under one id until the server has answered for it", async 
   expect(second).not.toBe(first);
   expect(form.querySelector("input")?.value).toBe("");
   expect(await send("Перцы")).not.toBe(second);
+});
+
+test("a forum closes in time, though the network went as soon as its topics were there", async () => {
+  const hour = 3_600_000;
+  const { now } = Date;
+  let passed = 0;
+  vi.spyOn(Date, "now").mockImplementation(() => now() + passed);
+  onTestFinished(() => void vi.restoreAllMocks());
+  await activateOfflineOwner("anna", undefined, true);
+  await draw([group("a", { format: "Форум", membership: "accepted" })]);
+  answers["discussions?group=a"] = () => [{ id: "t", parent: "", title: "Тема", name: "Борис", created: 1, body: "" }];
+  answers["group-topics?group=a"] = () => ({ topics: [], access: { checkedAt: 0, expiresAt: hour } });
+  await section.actions.group("a");
+  answers = {};
+  expect(main.querySelector("[data-topic]")).toBeTruthy();
+  passed = hour;
+  await expect.poll(() => main.querySelector(".empty")?.textContent).toContain("Срок доступа закончился");
+  expect(main.querySelector("[data-topic]")).toBeNull();
 });
 
 test("a member without a profile isn't a question mark", async () => {

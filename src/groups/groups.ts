@@ -9,7 +9,7 @@ import { statusOf } from "../kit/records";
 import { head, showEmpty } from "../kit/screen-parts";
 import { createTickets } from "../kit/ticket";
 import { createSearchScreen } from "../territory/search-screen";
-import { accessEnded, discussionsOf, type ForumPage, openForumPage } from "./forum-page";
+import { accessEnded, type ForumPage, type ForumReading, openForumPage, readForum } from "./forum-page";
 import { openGroupInfo } from "./group-info";
 import { type GroupFormat, type GroupRecord, readGroups } from "./group-record";
 import { openGroupRequests } from "./group-requests";
@@ -45,8 +45,8 @@ export function openSection(app: App) {
   const { needProfile } = createProfileNeed(app);
   const openings = createTickets();
   let forum: ForumPage | null = null;
-  /** The topics of the forum that is about to open. */
-  let read: { group: GroupRecord; discussions: unknown } | null = null;
+  /** What was read of the forum that is about to open. */
+  let read: { group: GroupRecord; reading: ForumReading } | null = null;
 
   const catalogue = createSearchScreen<GroupRecord>(app, {
     route: "groups",
@@ -91,11 +91,11 @@ export function openSection(app: App) {
     if (life.ended) return true;
     if (!group) return false;
     if (group.demoOnly) return drawDemoGroup(group, owner, life);
-    const discussions = read?.group === group ? read.discussions : await api(discussionsOf(id), undefined, owner);
+    const reading = read?.group === group ? read.reading : await readForum(app, owner, id);
     read = null;
     if (life.ended) return true;
     catalogue.leave(life);
-    const page = openForumPage(app, owner, group, discussions, life);
+    const page = openForumPage(app, owner, group, reading, life);
     forum = page;
     life.own(() => {
       if (forum === page) forum = null;
@@ -123,9 +123,9 @@ export function openSection(app: App) {
       const isCurrent = () => screen.isCurrent() && opening.isCurrent();
       try {
         // the answer also tells whether access was renewed since the catalogue was read
-        const discussions = await api(discussionsOf(group.id), undefined, owner);
+        const reading = await readForum(app, owner, group.id);
         if (!isCurrent()) return;
-        read = { group, discussions };
+        read = { group, reading };
       } catch (error) {
         if (statusOf(error) !== 403) throw error;
         if (isCurrent()) tellEnded(group, owner);

@@ -212,6 +212,9 @@ export function createTopicAccessTransport({
     request,
     check,
 
+    /** Watches the access to the group, of which the device knows by an earlier request. */
+    watchGroup,
+
     /** Whether both the group and this topic can be read. */
     async checkTopic(topic: string): Promise<boolean> {
       const place = placeOf(topic);
