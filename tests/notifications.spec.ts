@@ -129,19 +129,25 @@ test("an open window goes to the conversation: what was typed stays, what isn't 
   context,
   service,
 }) => {
-  await send(anna, "Привет");
   const [owner, chat] = [idOf(service, "Борис"), await anna.locator("#sendForm").getAttribute("data-target")];
   service.change((open) => addConversations(open, owner, 1, 3));
-  const push = { type: "message", message_owner: owner, message_chat: chat, body: "Привет" };
-  /** Presses a new notification of the worker that also controls the pages. */
-  async function pressNew(): Promise<void> {
+  /** Presses the notification of a new message, shown by the worker that also controls the pages. */
+  async function pressNew(body: string): Promise<void> {
+    // the app closes the notifications of a conversation in which everything is read
+    await send(anna, body);
+    const push = { type: "message", message_owner: owner, message_chat: chat, body };
     await workerOf(context, "sw").evaluate((data) => {
-      const { PushEvent } = self as unknown as Worker;
-      dispatchEvent(new PushEvent("push", { data }));
+      const { registration, PushEvent } = self as unknown as Worker;
+      // reading the notifications while the browser is showing one can make it lose that one
+      return new Promise<void>((resolve) => {
+        registration.showNotification = async (...notification) => {
+          await ServiceWorkerRegistration.prototype.showNotification.apply(registration, notification);
+          resolve();
+        };
+        dispatchEvent(new PushEvent("push", { data }));
+      });
     }, JSON.stringify(push));
-    // reading the notifications while the browser is showing one can make it lose that one
-    await boris.waitForTimeout(1000);
-    await expect.poll(() => readShown(context, "sw")).toEqual(["Привет"]);
+    expect(await readShown(context, "sw")).toEqual([body]);
     // no new window opens
     expect(await press(context, "sw")).toBeNull();
   }
@@ -152,13 +158,13 @@ test("an open window goes to the conversation: what was typed stays, what isn't 
   await boris.locator("#messageInput").fill("Черновик");
   // simulates a call whose screen is put aside
   await boris.evaluate(() => Object.assign(window, { quilbaCallInProgress: () => true }));
-  await pressNew();
+  await pressNew("Привет");
   await expect(chatName(boris)).toHaveText("Анна");
 
   await boris.locator(".chat-row", { hasText: "Собеседник 0" }).click();
   await expect(boris.locator("#messageInput")).toHaveValue("Черновик");
   await choose(boris, "Проверить соединение");
-  await pressNew();
+  await pressNew("Ты здесь?");
   const offer = boris.locator("[data-message-notification-pending]");
   await expect(offer).toContainText("Сообщение из уведомления");
   await boris.getByRole("dialog").getByRole("button", { name: "Закрыть" }).click();
