@@ -57,8 +57,13 @@ for (const [missing, heading] of [
 
 test("a worker that takes over while another account signs in lets it in", async ({ page, context, service }) => {
   await service.signIn(context, "Анна");
-  await openApp(page, service);
-  await page.goto("about:blank");
+  const before = await context.newPage();
+  // otherwise its worker could be there first, and would know whom the device belongs to
+  await before.addInitScript(() => {
+    navigator.serviceWorker.register = () => new Promise(() => {});
+  });
+  await openApp(before, service);
+  await before.close();
   await service.signIn(context, "Борис");
   await page.route("**/api/me", async (route) => {
     await page.evaluate(async () => {
