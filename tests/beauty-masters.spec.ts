@@ -69,8 +69,6 @@ test("whoever has looked at one of the masters that he has found comes back to a
     await page.goto(`${service.address}/beauty.html`);
     // the browser forgets a page that it keeps for Back when a new worker takes over
     await untilInstalled(page);
-    // a worker that takes over meanwhile would end the page that Back leads to
-    await untilInstalled(page);
     await page.locator("#beautySearch [name=q]").fill("укладка");
     await page.getByRole("button", { name: "Найти" }).click();
     await expect(page.locator(".offer")).toHaveCount(1);

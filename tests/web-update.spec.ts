@@ -5,7 +5,7 @@ import { faults } from "./faults";
 import { openMapScript } from "./map-script";
 import { buildNext, raised, type SourceChanges } from "./next-build";
 import { test } from "./releases";
-import { expect, openApp, type TestService } from "./service";
+import { expect, openApp, type TestService, untilInstalled } from "./service";
 
 const waits = (page: Page) =>
   page.evaluate(async () => Boolean((await navigator.serviceWorker.getRegistration())?.waiting));
@@ -14,7 +14,7 @@ const waits = (page: Page) =>
 async function openInstalled(page: Page, service: TestService): Promise<void> {
   await service.signIn(page.context(), "Аня");
   await openApp(page, service);
-  await page.waitForFunction(() => navigator.serviceWorker.controller);
+  await untilInstalled(page);
 }
 
 const user = (text: string) => `import { lately } from "../kit/formats";\n${text}\ndocument.title = lately();\n`;
@@ -176,9 +176,10 @@ test("a page that Back revives is offered the next release too", async ({ servic
     await openInstalled(page, service);
     await page.evaluate(() => Object.assign(window, { isRevived: true }));
     await page.goto(`${service.address}/terms.html`);
-    await buildNext(join(site, "now"), raised);
     await page.goBack({ waitUntil: "commit" });
     expect(await page.evaluate(() => Reflect.get(window, "isRevived"))).toBe(true);
+    // not earlier: the browser loads a page anew when it has found a release while the page was left
+    await buildNext(join(site, "now"), raised);
     await page.evaluate(async () => (await navigator.serviceWorker.getRegistration())?.update());
     await expect(page.locator("[data-web-release-notice]")).toContainText("Доступно обновление");
   } finally {
