@@ -719,6 +719,22 @@ test("a conversation that does not come can be asked for while a poll still wait
   await vi.waitFor(() => expect(texts()).toHaveLength(3));
 });
 
+test("a poll calls nobody back to a button that was pressed while the conversation opened", async () => {
+  const bookmarks = {
+    ...createThreadViewStore(),
+    async read() {
+      find("#chatEmoji").focus();
+      return { epoch: 0, token: null, value: null };
+    },
+  };
+  const { openChat, refreshMessages } = await setUp({ bookmarks });
+  await openChat("c1");
+  // like a microphone that waits for its permission
+  find<HTMLButtonElement>("#chatEmoji").blur();
+  await refreshMessages();
+  expect(document.activeElement?.localName).toBe("body");
+});
+
 test("a queue that cannot be read keeps nobody from reading the conversation", async () => {
   const { openChat, refreshMessages } = await setUp({ readQueued: async () => Promise.reject(new Error("storage")) });
   await openChat("c1");

@@ -44,7 +44,6 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
     const opening = openings(thread);
     const list = thread.part("messages");
     const isCurrent = () => thread.isOpen() && !isSearch(history.wish);
-    let pressed: Element | null = null;
 
     function showPage(page: ThreadPage | null, restoring: boolean): void {
       history.window = page?.window ?? null;
@@ -78,10 +77,7 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
       onBusy(busy) {
         // a poll doesn't disable the buttons, because that would ignore a press and take away the focus
         if (!thread.isOpen() || (busy && opening.polling)) return;
-        if (busy) pressed = document.activeElement;
         markBusy(thread, busy);
-        // returns the focus to the button that was disabled while the page was loading
-        if (!busy && document.activeElement === document.body && pressed instanceof HTMLButtonElement) pressed.focus();
       },
       onError(error) {
         // a conflict means that another window has saved its own place, which the user need not know
