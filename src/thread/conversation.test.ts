@@ -207,6 +207,46 @@ test("a message is in the conversation at once; the device keeps its text until 
   expect(state.chats[0]?.draft).toBe("");
 });
 
+test("an own message stays where it is on its whole way, whoever reads the queue meanwhile", async () => {
+  let waiting: QueuedMessageRow[] = [];
+  const page = await setUp({
+    async enqueue({ id, body }: OutgoingMessage) {
+      waiting = [queuedRow(message(9, { id, body }))];
+      setTimeout(page.refreshQueuedMessages, 20);
+    },
+    async readQueued() {
+      const rows = waiting;
+      await new Promise((resolve) => setTimeout(resolve, 40));
+      return rows;
+    },
+  });
+  await page.openChat("c1");
+  const gone: Node[] = [];
+  const observer = new MutationObserver((changes) => gone.push(...changes.flatMap((one) => [...one.removedNodes])));
+  observer.observe(find("#messages"), { childList: true });
+  type("#messageInput", "Привет");
+  find<HTMLButtonElement>("#sendForm [type=submit]").click();
+  await vi.waitFor(() => expect(statusLine()).toBe("Сохранено на устройстве · ожидает отправки"));
+  expect(texts().at(-1)).toBe("Привет");
+
+  // the saved history has it before this page does
+  const [{ id } = { id: "" }] = waiting;
+  server.threads.c1?.push(message(9, { id, sender: me, body: "Привет" }));
+  waiting = [];
+  await page.refreshQueuedMessages();
+  await vi.waitFor(() => expect(find(`[data-message-id="${id}"]`).querySelector("[data-message-menu]")).not.toBeNull());
+  expect(gone).toHaveLength(0);
+  observer.disconnect();
+
+  // one that has disappeared on the server meanwhile doesn't stay
+  waiting = [queuedRow(message(10))];
+  await page.refreshQueuedMessages();
+  expect(texts().at(-1)).toBe("сообщение 10");
+  waiting = [];
+  await page.refreshQueuedMessages();
+  await vi.waitFor(() => expect(texts().at(-1)).toBe("Привет"));
+});
+
 test("a large file goes when the device has it, unless somebody writes on meanwhile", async () => {
   const sent: string[] = [];
   let finish: (() => void) | undefined;

@@ -76,6 +76,8 @@ export interface ShownHistory {
   queued: readonly QueuedMessageRow[];
   /** Messages that the queue is still storing. */
   leaving: readonly QueuedMessageRow[];
+  /** Messages that have left the queue, because they are on the server, while the page that has them is being read. */
+  arriving: readonly QueuedMessageRow[];
   /** Local addresses of files that were sent from this page, by message, so that they need not be downloaded. */
   readonly files: Map<string, string>;
 }
@@ -99,6 +101,7 @@ export const historyOf = byOpening(
     changes: [],
     queued: [],
     leaving: [],
+    arriving: [],
     files: new Map(),
   }),
 );

@@ -95,7 +95,7 @@ export function createThreadParts(options: ThreadPartsOptions) {
   const cards = createCardsFollowing(options.loadCards);
   const draw = createThreadDrawing({ ...options, drawReply: replies.draw, cards, getSelection: () => selection });
   const pendingSends = createPendingSends({ app, outbox, device, drafts, attachments, sentDraft: stored.sentDraft });
-  const waiting = createWaitingMessages({ ...options, draw });
+  const waiting = createWaitingMessages({ ...options, draw, readPage: (thread) => history.refresh(thread) });
   const threadWindow = createThreadWindow({ app, bookmarks, draw });
   const followPage = createPageFollowUp({
     ...options,

@@ -15,9 +15,9 @@ function joinQueued(message: ChatMessage, row: QueuedMessageRow | undefined): Th
 
 /** The rows of a conversation: `messages`, and those that wait on this device. */
 export function threadRows(history: ShownHistory, messages: readonly ChatMessage[], owner: string): ThreadRow[] {
-  const { session, queued, leaving } = history;
+  const { session, queued, leaving, arriving } = history;
   const { search, starredOnly } = history.wish;
-  const waiting = new Map([...queued, ...leaving].map((row) => [row.id, row]));
+  const waiting = new Map([...arriving, ...queued, ...leaving].map((row) => [row.id, row]));
   const rows = messages.map((message): ThreadRow => {
     if (message.sender !== owner || !waiting.size) return message;
     const row = waiting.get(message.id);

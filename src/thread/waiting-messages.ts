@@ -1,8 +1,8 @@
 import type { App } from "../app/app";
-import type { OpenThread } from "../chats/open-thread";
+import { byOpening, type OpenThread } from "../chats/open-thread";
 import { unheard } from "../kit/faults";
+import { createRounds } from "../kit/rounds";
 import { sameData } from "../kit/same-data";
-import { createTickets } from "../kit/ticket";
 import type { ChatAddress } from "../model/chat-address";
 import type { ChatMessage } from "../model/chat-records";
 import type { QueuedMessageRow } from "../outbox/message-queue-view";
@@ -16,26 +16,47 @@ export interface WaitingMessagesOptions {
     messages: readonly ChatMessage[],
   ) => Promise<QueuedMessageRow[]>;
   draw: (thread: OpenThread) => void;
+  /** Reads the page of the conversation anew. */
+  readPage: (thread: OpenThread) => Promise<void>;
 }
 
+const isTakenBack = ({ queueStatus }: QueuedMessageRow) =>
+  queueStatus === "cancel_requested" || queueStatus === "cancelled";
+
 /** Shows messages that the server doesn't have yet, from the moment in which the user sends them. */
-export function createWaitingMessages({ app, readQueued, draw }: WaitingMessagesOptions) {
-  const reads = createTickets();
+export function createWaitingMessages({ app, readQueued, draw, readPage }: WaitingMessagesOptions) {
+  /** Keeps messages on the screen that have left the queue, until a page is there that was read after that. */
+  async function holdArriving(thread: OpenThread, rows: readonly QueuedMessageRow[]): Promise<void> {
+    const history = historyOf(thread);
+    history.arriving = [...history.arriving, ...rows];
+    await readPage(thread).catch(unheard);
+    history.arriving = history.arriving.filter((row) => !rows.includes(row));
+    if (thread.isOpen()) draw(thread);
+  }
+
+  async function showQueued(thread: OpenThread): Promise<void> {
+    if (!thread.isOpen()) return;
+    const { owner, address } = thread;
+    const history = historyOf(thread);
+    const reading = readQueued({ owner, address, files: history.files }, app.state.messages);
+    // without the device store the conversation can still be read
+    const rows = await reading.catch(() => history.queued);
+    if (!thread.isOpen() || sameData(rows, history.queued)) return;
+    const known = new Set([...rows, ...app.state.messages].map(({ id }) => id));
+    const arriving = history.queued.filter((row) => !known.has(row.id) && !isTakenBack(row));
+    history.queued = rows;
+    if (arriving.length > 0) void holdArriving(thread, arriving);
+    draw(thread);
+  }
+
+  const reads = byOpening((thread) => ({ refresh: createRounds(() => showQueued(thread)) }));
 
   return {
-    /** Reads the queue, and shows its messages. */
-    async refresh(thread: OpenThread): Promise<void> {
-      if (!thread.isOpen()) return;
-      const { owner, address } = thread;
-      const history = historyOf(thread);
-      const ticket = reads.take();
-      const reading = readQueued({ owner, address, files: history.files }, app.state.messages);
-      // without the device store the conversation can still be read
-      const rows = await reading.catch(() => history.queued);
-      if (!thread.isOpen() || !ticket.isCurrent() || sameData(rows, history.queued)) return;
-      history.queued = rows;
-      draw(thread);
-    },
+    /**
+     * Reads the queue, and shows its messages. Resolves only when everything is shown that was in the queue at the call:
+     * a message that was hidden before would come a second time, and be read aloud again.
+     */
+    refresh: (thread: OpenThread): Promise<void> => reads(thread).refresh(),
 
     /** Shows a message while the queue is storing it. Returns a function that hides it again. */
     showLeaving(thread: OpenThread, row: QueuedMessageRow, queued: Promise<unknown>): () => void {
