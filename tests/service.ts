@@ -98,12 +98,12 @@ export class TestService {
     const cookie = { name: cookieName, value: token, url: this.address, httpOnly: true, sameSite: "Lax" } as const;
     await context.addCookies([cookie]);
     // like most devices, this one has prepared its sections for offline use a few minutes ago. `prepare` does it anew
-    const keep = ([address, mark, signIns]: string[]) => {
-      if (origin !== address || !mark || !signIns || localStorage.getItem(signIns)) return;
+    const keep = ([mark, signIns]: string[]) => {
+      if (location.protocol !== "http:" || !mark || !signIns || localStorage.getItem(signIns)) return;
       localStorage.setItem(mark, `0:${Date.now()}`);
       localStorage.setItem(signIns, "the mark is there only once: a sign-out takes it away");
     };
-    await context.addInitScript(keep, [this.address, `quilba-sections-kept:${account}`, `test-${randomUUID()}`]);
+    await context.addInitScript(keep, [`quilba-sections-kept:${account}`, `test-${randomUUID()}`]);
     return account;
   }
 }
