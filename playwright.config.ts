@@ -1,4 +1,3 @@
-import { availableParallelism } from "node:os";
 import { defineConfig } from "@playwright/test";
 import { pageEnginePath } from "./scripts/machine.mjs";
 import { browserArgs } from "./scripts/test-browser.mjs";
@@ -15,7 +14,8 @@ export default defineConfig({
   fullyParallel: true,
   // a machine that is busy with something else may miss a deadline; the report names such a test
   retries: 2,
-  workers: availableParallelism(),
+  // beside each of them a browser and a service are busy: with one for each core all of them take longer
+  workers: "50%",
   reporter: [["list"]],
   use: {
     locale: "ru-RU",
