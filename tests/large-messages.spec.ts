@@ -26,14 +26,18 @@ test("a file arrives once over a line that breaks all the time, although the ser
   const readOffset = () =>
     service.change(({ one }) => one<{ offset: number }>("select offset from stages")?.offset ?? 0);
   let pieces = 0;
+  let sinceBreak = 0;
   const sentAgain: number[] = [];
   network.onCall = ({ headers }) => {
     const start = headers["x-quilba-upload-offset"];
     if (start === undefined) return;
     if (Number(start) < readOffset()) sentAgain.push(Number(start));
     pieces += 1;
+    sinceBreak += Number(headers["content-length"]);
+    if (sinceBreak < 2.5 * mebibyte) return;
     // while it is on its way
-    if (pieces % 3 === 0) void network.breakOff(300);
+    sinceBreak = 0;
+    void network.breakOff(300);
   };
 
   const anna = await openChat(await killable.start(), service, network);
