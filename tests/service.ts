@@ -98,12 +98,13 @@ export class TestService {
     const cookie = { name: cookieName, value: token, url: this.address, httpOnly: true, sameSite: "Lax" } as const;
     await context.addCookies([cookie]);
     // like most devices, this one has prepared its sections for offline use a few minutes ago. `prepare` does it anew
-    const keep = ([mark, signIns]: string[]) => {
-      if (location.protocol !== "http:" || !mark || !signIns || localStorage.getItem(signIns)) return;
+    const keep = ([mark, signIn]: readonly [string, string]) => {
+      // only once: a sign-out takes the mark away
+      if (location.protocol !== "http:" || localStorage.getItem(signIn)) return;
+      localStorage.setItem(signIn, "prepared");
       localStorage.setItem(mark, `0:${Date.now()}`);
-      localStorage.setItem(signIns, "the mark is there only once: a sign-out takes it away");
     };
-    await context.addInitScript(keep, [`quilba-sections-kept:${account}`, `test-${randomUUID()}`]);
+    await context.addInitScript(keep, [`quilba-sections-kept:${account}`, `test-${randomUUID()}`] as const);
     return account;
   }
 }
