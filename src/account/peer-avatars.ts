@@ -1,3 +1,4 @@
+import { changesSince } from "../kit/answer-difference";
 import { changedElements } from "../kit/changed-elements";
 import { createLifetime } from "../kit/lifetime";
 import { RecentMap } from "../kit/recent-map";
@@ -51,8 +52,6 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
   const queue: PeerPhoto[] = [];
   let revisionsOf: string | null = null;
   let rowsBefore: readonly unknown[] = [];
-  /** The members with whom the account has a conversation. */
-  let peersBefore = new Set<string>();
   let running = 0;
   let isLeft = false;
 
@@ -86,7 +85,6 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
     revisions.clear();
     forgetAnswers();
     rowsBefore = [];
-    peersBefore = new Set();
     revisionsOf = owner;
     startAfresh();
   }
@@ -213,10 +211,11 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
       if (life.ended || !account || account !== getOwner()) return;
       takeOwner(account);
       if (rows === rowsBefore) return;
-      const changed = new Set<string>();
+      const { fresh, stale } = changesSince(rowsBefore, rows);
       rowsBefore = rows;
-      const peers = new Set<string>();
-      for (const { scope, peer, avatar_revision: revision } of recordsOf(rows.slice(0, mostPeers))) {
+      const changed = new Set<string>();
+      const peers = new Set<unknown>();
+      for (const { scope, peer, avatar_revision: revision } of recordsOf(fresh.slice(0, mostPeers))) {
         if (scope !== "chat" || !isShort(peer, 200) || !isShort(revision, 100) || !peer) continue;
         peers.add(peer);
         if (revisions.get(peer) === revision) continue;
@@ -225,12 +224,8 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
         changed.add(peer);
       }
       // whoever is gone from the list may have blocked the reader, and then his photo goes, too
-      for (const peer of peersBefore) {
-        if (peers.has(peer)) continue;
-        revisions.delete(peer);
-        changed.add(peer);
-      }
-      peersBefore = peers;
+      for (const { scope, peer } of recordsOf(stale))
+        if (scope === "chat" && !peers.has(peer) && revisions.delete(String(peer))) changed.add(String(peer));
       for (const peer of revisions.keys()) {
         if (revisions.size <= mostPeers) break;
         revisions.delete(peer);

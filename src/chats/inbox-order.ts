@@ -17,6 +17,8 @@ const compareRows = (a: InboxRow, b: InboxRow): number =>
 /** The rows of one filter: pinned ones first, then the latest. Equal ones keep the server's order. */
 export function orderInbox(rows: readonly InboxRow[], filter: InboxFilter): InboxRow[] {
   const inArchive = filter === "archive";
-  // rows that are in order already, as the server mostly sends them, cost one look each
-  return rows.filter((row) => Boolean(row.archived) === inArchive && isWanted[filter](row)).sort(compareRows);
+  const found = rows.filter((row) => Boolean(row.archived) === inArchive && isWanted[filter](row));
+  // the server mostly sends them in order, and to see that costs less than sorting
+  const isInOrder = found.every((row, index) => index === 0 || compareRows(found[index - 1] ?? row, row) <= 0);
+  return isInOrder ? found : found.sort(compareRows);
 }

@@ -2,7 +2,7 @@ import type { ApiCallOptions, App } from "../app/app";
 import { type DemoFavoriteChats, demoFavoriteChats } from "../chats/demo-favorite-chats";
 import { ownRow } from "../chats/own-row";
 import { announce } from "../kit/announce";
-import { rowsSince } from "../kit/answer-difference";
+import { changesSince } from "../kit/answer-difference";
 import { orElse, unheard } from "../kit/faults";
 import { type InboxRow, isInboxRow } from "../model/chat-records";
 import type { QueuedMessage } from "../outbox/queued-message";
@@ -74,18 +74,17 @@ export function createInboxRows(
       shown = number;
       if (reply === latest && loadedFor === owner) return true;
       // of a list that has grown from the last one only the new rows need a look
-      const since = latest === answered ? rowsSince(latest, reply) : reply;
-      const fresh = since.filter(isInboxRow);
-      const after: readonly InboxRow[] = fresh.length === since.length ? reply : reply.filter(isInboxRow);
-      const mayHaveDrafts = (hasDrafts && since !== reply) || fresh.some((row) => row.draft);
+      const news = changesSince(answered, reply);
+      const fresh = news.fresh.filter(isInboxRow);
+      const after: readonly InboxRow[] = fresh.length === news.fresh.length ? reply : reply.filter(isInboxRow);
+      const mayHaveDrafts = (hasDrafts && news.fresh !== reply) || fresh.some((row) => row.draft);
       const waiting = mayHaveDrafts ? await readWaiting(owner).catch(orElse([])) : [];
       if (owner !== getOwner()) return false;
       // a newer answer was faster
       if (number < shown) return true;
       latest = reply;
-      const before = answered;
       // the list is drawn first
-      if (loadedFor === owner) setTimeout(() => tellNews(owner, before, fresh).catch(unheard));
+      if (loadedFor === owner) setTimeout(() => tellNews(owner, news.stale, fresh).catch(unheard));
       answered = after;
       hasDrafts = mayHaveDrafts;
       const rows = favorites.apply(owner, waiting.length > 0 ? withoutSentDrafts(after, waiting) : [...after]);

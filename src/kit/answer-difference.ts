@@ -7,9 +7,11 @@ import { isRecord } from "./records";
 
 type Row = Record<string, unknown>;
 
+type Run = [first: number, count: number];
+
 export interface AnswerDifference {
   /** The new list, in order: runs of rows of the old one, and the rows that it doesn't have. */
-  rows: ([first: number, count: number] | Row)[];
+  rows: (Run | Row)[];
   /** Everything beside the rows, of an answer that isn't a list itself. */
   rest?: Row;
 }
@@ -38,13 +40,26 @@ export function rowsOf(answer: unknown): unknown[] | null {
 
 export const isDifference = (value: unknown): value is AnswerDifference => isRecord(value) && Array.isArray(value.rows);
 
-/** For a list to which a difference has come: the list that it became, and the rows that are new in it. */
-const successors = new WeakMap<object, { list: readonly unknown[]; fresh: readonly unknown[] }>();
+/** The rows that only the new list has, and those that only the old one had. A changed row is in both. */
+export interface RowChanges<Item = unknown> {
+  fresh: readonly Item[];
+  stale: readonly Item[];
+}
 
-/** The rows of `list` that `old` doesn't have. All of them, where it isn't known that the one came from the other. */
-export function rowsSince(old: unknown, list: readonly unknown[]): readonly unknown[] {
-  const next = typeof old === "object" && old !== null ? successors.get(old) : undefined;
-  return next?.list === list ? next.fresh : list;
+/** For a list to which a difference has come: the list that it became, and what has changed. */
+const successors = new WeakMap<readonly unknown[], RowChanges & { list: readonly unknown[] }>();
+
+/** What makes `old` into `list`. All rows, where it isn't known that the one came from the other. */
+export function changesSince<Item>(old: readonly Item[], list: readonly Item[]): RowChanges<Item> {
+  const next = successors.get(old);
+  return next?.list === list ? (next as RowChanges<Item>) : { fresh: list, stale: old };
+}
+
+/** The rows that are in none of the runs. */
+function rowsOutside<Item>(rows: readonly Item[], runs: readonly Run[]): Item[] {
+  const inOrder = runs.toSorted(([one], [other]) => one - other);
+  const ends = [0, ...inOrder.map(([first, count]) => first + count)];
+  return ends.flatMap((end, index) => rows.slice(end, inOrder[index]?.[0]));
 }
 
 /** The new answer. What hasn't changed in it are the very objects of the old one. */
@@ -55,6 +70,8 @@ export function applyDifference(old: unknown, difference: unknown): unknown {
   const parts = rows.map((part) => (Array.isArray(part) ? before.slice(part[0], part[0] + part[1]) : [part]));
   // copies each run at once, where flat() would look at every row
   const after = parts[0]?.concat(...parts.slice(1)) ?? [];
-  successors.set(before, { list: after, fresh: rows.filter((part) => !Array.isArray(part)) });
+  const fresh = rows.filter((part) => !Array.isArray(part));
+  const runs = rows.filter((part): part is Run => Array.isArray(part));
+  successors.set(before, { list: after, fresh, stale: rowsOutside(before, runs) });
   return rest ? { ...rest, messages: after } : after;
 }
