@@ -214,7 +214,7 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
       const { fresh, stale } = changesSince(rowsBefore, rows);
       rowsBefore = rows;
       const changed = new Set<string>();
-      const peers = new Set<unknown>();
+      const peers = new Set<string>();
       for (const { scope, peer, avatar_revision: revision } of recordsOf(fresh.slice(0, mostPeers))) {
         if (scope !== "chat" || !isShort(peer, 200) || !isShort(revision, 100) || !peer) continue;
         peers.add(peer);
@@ -225,7 +225,7 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
       }
       // whoever is gone from the list may have blocked the reader, and then his photo goes, too
       for (const { scope, peer } of recordsOf(stale))
-        if (scope === "chat" && !peers.has(peer) && revisions.delete(String(peer))) changed.add(String(peer));
+        if (scope === "chat" && isShort(peer, 200) && !peers.has(peer) && revisions.delete(peer)) changed.add(peer);
       for (const peer of revisions.keys()) {
         if (revisions.size <= mostPeers) break;
         revisions.delete(peer);

@@ -8,8 +8,7 @@ export function findChangedRows(
   before: readonly InboxRow[],
   fresh: readonly InboxRow[],
 ): Record<"before" | "after", InboxRow[]> {
-  const ids = new Set(fresh.map(({ id }) => id));
-  const old = new Map(before.flatMap((row) => (ids.has(row.id) ? [[row.id, row]] : [])));
+  const old = new Map(before.map((row) => [row.id, row]));
   const changed = fresh.filter((row) => {
     const known = old.get(row.id);
     return !known || isChanged(known, row);

@@ -41,7 +41,7 @@ export function rowsOf(answer: unknown): unknown[] | null {
 export const isDifference = (value: unknown): value is AnswerDifference => isRecord(value) && Array.isArray(value.rows);
 
 /** The rows that only the new list has, and those that only the old one had. A changed row is in both. */
-export interface RowChanges<Item = unknown> {
+interface RowChanges<Item = unknown> {
   fresh: readonly Item[];
   stale: readonly Item[];
 }
