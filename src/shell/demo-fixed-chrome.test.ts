@@ -5,9 +5,11 @@ import { openSection } from "./demo-fixed-chrome";
 
 beforeEach(() => {
   vi.useFakeTimers();
+  // the mouse lies where an earlier test has left it, and isn't to keep the tile from changing
   fill(
     document.body,
-    html`<a class="demo-ad-window" href="/app#market"><small></small><b></b></a><button>Дальше</button>`,
+    html`<a class="demo-ad-window" href="/app#market" style="pointer-events:none"><small></small><b></b></a
+      ><button>Дальше</button>`,
   );
 });
 afterEach(() => vi.useRealTimers());
