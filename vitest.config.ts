@@ -29,6 +29,29 @@ const lightModules: Plugin = {
   },
 };
 
+/**
+ * Lets a page join the run with its second connection when its first one fails, which happens in one of some ten runs.
+ * The page connects again by itself, but the message that starts its tests would wait for the first connection, and the
+ * whole run with it, forever.
+ */
+const secondConnection: Plugin = {
+  name: "second-connection",
+  transformIndexHtml: () => [{ tag: "script", children: `(${hearLaterConnection})()`, injectTo: "head-prepend" }],
+};
+
+/** Runs in the page: whoever waits for a connection is also served by a later one. */
+function hearLaterConnection() {
+  let last: WebSocket | undefined;
+  window.WebSocket = class extends WebSocket {
+    constructor(...options: ConstructorParameters<typeof WebSocket>) {
+      super(...options);
+      const earlier = last?.url === this.url ? last : undefined;
+      last = this;
+      this.addEventListener("open", () => earlier?.dispatchEvent(new Event("open")));
+    }
+  };
+}
+
 /** Browser code runs in the real browser, the local service in Node. Journeys have a runner of their own (tests/). */
 export default defineConfig({
   test: {
@@ -38,7 +61,7 @@ export default defineConfig({
     projects: [
       {
         define: operatorConstants,
-        plugins: [lightModules],
+        plugins: [lightModules, secondConnection],
         // found late, they would reload the page in the middle of a test
         optimizeDeps: { include: ["hash-wasm", "idb", "leaflet", "libphonenumber-js/min"] },
         test: {
