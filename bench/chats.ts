@@ -65,6 +65,23 @@ async function costOf(page: Page, path: string, cause: () => unknown, end?: () =
 
 const nothing = () => undefined;
 
+/** What the browser itself takes for anything new at the top of the list, after a rest like that between two polls. */
+const costOfEmptyRow = (page: Page): Promise<number[]> =>
+  page.evaluate(async (times) => {
+    const list = document.querySelector(".chat-row")?.parentElement;
+    const costs: number[] = [];
+    for (let time = 0; time < times; time += 1) {
+      await new Promise((done) => setTimeout(done, 1000));
+      const row = document.createElement("div");
+      const start = performance.now();
+      list?.prepend(row);
+      document.body.getBoundingClientRect();
+      costs.push(performance.now() - start);
+      row.remove();
+    }
+    return costs;
+  }, pollsOfAKind);
+
 async function memory(devtools: CDPSession): Promise<{ bytes: number; nodes: number }> {
   await devtools.send("HeapProfiler.collectGarbage");
   const { metrics } = await devtools.send("Performance.getMetrics");
@@ -114,6 +131,8 @@ try {
   }
   report(`${conversations} conversations, unchanged poll`, median(unchanged), "ms", 4);
   report(`${conversations} conversations, one change`, median(changed), "ms", 8);
+  const floor = median(await costOfEmptyRow(page));
+  results["an empty row in the same list"] = { measured: `${floor.toFixed(1)} ms`, goal: "the browser's own part" };
 
   const [long = ""] = chats;
   const press = () =>
