@@ -65,19 +65,20 @@ async function costOf(page: Page, path: string, cause: () => unknown, end?: () =
 
 const nothing = () => undefined;
 
-/** What the browser itself takes for anything new at the top of the list, after a rest like that between two polls. */
-const costOfEmptyRow = (page: Page): Promise<number[]> =>
+/** What the browser alone takes for a new row at the top of the list, after a rest like that between two polls. */
+const costOfRowAlone = (page: Page): Promise<number[]> =>
   page.evaluate(async (times) => {
-    const list = document.querySelector(".chat-row")?.parentElement;
+    const { parentElement: list, outerHTML: markup } = document.querySelector(".chat-row") as HTMLElement;
     const costs: number[] = [];
     for (let time = 0; time < times; time += 1) {
-      await new Promise((done) => setTimeout(done, 1000));
-      const row = document.createElement("div");
+      await new Promise((done) => setTimeout(done, 2000));
       const start = performance.now();
-      list?.prepend(row);
+      const template = document.createElement("template");
+      template.innerHTML = markup;
+      list?.prepend(template.content);
       document.body.getBoundingClientRect();
       costs.push(performance.now() - start);
-      row.remove();
+      list?.firstElementChild?.remove();
     }
     return costs;
   }, pollsOfAKind);
@@ -131,8 +132,8 @@ try {
   }
   report(`${conversations} conversations, unchanged poll`, median(unchanged), "ms", 4);
   report(`${conversations} conversations, one change`, median(changed), "ms", 8);
-  const floor = median(await costOfEmptyRow(page));
-  results["an empty row in the same list"] = { measured: `${floor.toFixed(1)} ms`, goal: "the browser's own part" };
+  const alone = median(await costOfRowAlone(page));
+  results["the browser's part of it"] = { measured: `${alone.toFixed(1)} ms`, goal: "" };
 
   const [long = ""] = chats;
   const press = () =>
