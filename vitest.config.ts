@@ -41,12 +41,12 @@ const secondConnection: Plugin = {
 
 /** Runs in the page: whoever waits for a connection is also served by a later one. */
 function hearLaterConnection() {
-  let last: WebSocket | undefined;
+  const connections = new Map<string, WebSocket>();
   window.WebSocket = class extends WebSocket {
     constructor(...options: ConstructorParameters<typeof WebSocket>) {
       super(...options);
-      const earlier = last?.url === this.url ? last : undefined;
-      last = this;
+      const earlier = connections.get(this.url);
+      connections.set(this.url, this);
       this.addEventListener("open", () => earlier?.dispatchEvent(new Event("open")));
     }
   };
