@@ -4,11 +4,17 @@ import { installPackages, installPrograms, must, requireNode } from "./machine.m
 
 const longestMs = 10 * 60_000;
 
+/** Runs an installed tool. */
+function check(line, options) {
+  console.log(`\n> ${line}`);
+  const [tool, ...rest] = line.split(" ");
+  must(`node_modules/.bin/${tool}`, rest, options);
+}
+
 /** Runs the tests of modules, which take a minute or two. If they come to a halt, they begin anew, once. */
 function testModules(tries = 2) {
-  console.log("\n> vitest run");
   try {
-    must("node_modules/.bin/vitest", ["run"], { timeout: longestMs });
+    check("vitest run", { timeout: longestMs });
   } catch (error) {
     if (error.code !== "ETIMEDOUT" || tries === 1) throw error;
     console.error("The tests of modules have come to a halt. They begin anew.");
@@ -19,16 +25,9 @@ function testModules(tries = 2) {
 requireNode();
 installPackages();
 installPrograms();
-const steps = [
-  ["tsc", "-p", "."],
-  ["tsc", "-p", "tsconfig.node.json"],
-  ["biome", "check", "--error-on-warnings"],
-];
-for (const [tool, ...rest] of steps) {
-  console.log(`\n> ${tool} ${rest.join(" ")}`);
-  must(`node_modules/.bin/${tool}`, rest);
-}
+check("tsc -p .");
+check("tsc -p tsconfig.node.json");
+check("biome check --error-on-warnings");
 testModules();
 must(process.execPath, ["scripts/build.mjs"]);
-console.log("\n> playwright test");
-must("node_modules/.bin/playwright", ["test"]);
+check("playwright test");
