@@ -9,8 +9,17 @@ const paths = ["draft/chat/Мама/1", "draft/versions-v1/chat/%D0%9C%D0%B0%D0%
 
 let name = "";
 let device: OfflineStore;
+/** The note of the last letter, for which a save doesn't wait. */
+let noted: Promise<void> | undefined;
 /** Every draft store here has a device store of its own, as every window has. */
-const openWindow = (): TextDraftStore => createTextDraftStore(createOfflineStore({ name }));
+function openWindow(): TextDraftStore {
+  const store = createOfflineStore({ name });
+  const noteTyped: typeof store.noteTyped = (...note) => {
+    noted = store.noteTyped(...note);
+    return noted;
+  };
+  return createTextDraftStore({ ...store, noteTyped });
+}
 let here: TextDraftStore;
 let there: TextDraftStore;
 
@@ -101,11 +110,16 @@ describe("a draft typed in two windows", () => {
 });
 
 test("a letter is noted, and saved in a single transaction", async () => {
+  const transactionsOf = (save: () => Promise<unknown>) =>
+    countTransactions(async () => {
+      await save();
+      await noted;
+    });
   await here.save(...chat, "П", "r1");
-  expect(await countTransactions(() => here.save(...chat, "Пр", "r2"))).toBe(2);
+  expect(await transactionsOf(() => here.save(...chat, "Пр", "r2"))).toBe(2);
   // nor does the first one in a conversation that this window has just opened
   await there.read(...chat);
-  expect(await countTransactions(() => there.save(...chat, "При", "r3"))).toBe(2);
+  expect(await transactionsOf(() => there.save(...chat, "При", "r3"))).toBe(2);
   // what another window has written since is noticed in that transaction
   await expect(here.save(...chat, "Прощай", "r4")).rejects.toThrow(DraftConflictError);
   expect(await now()).toEqual(["При", "Прощай"]);
