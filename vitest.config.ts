@@ -67,7 +67,7 @@ export default defineConfig({
         test: {
           name: "browser",
           include: ["src/**/*.test.ts"],
-          setupFiles: ["tests/patience.ts"],
+          setupFiles: ["tests/module-test-setup.ts"],
           // hundreds of real database writes take their time while the machine has other work
           testTimeout: 60_000,
           // a film recorded while the machine has other work may have no picture; the report names such a test

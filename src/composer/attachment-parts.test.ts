@@ -8,15 +8,14 @@ import { createEncryptedUploadRepository } from "../large-files/encrypted-upload
 import { createLargeAttachmentDraft } from "../large-files/large-attachment-draft";
 import type { LargeAttachmentService } from "../large-files/large-files";
 import { durationOf, mediaFile, recordVideo, recordVoice } from "../media/media-testing";
-import { createVideoCaptureRecovery } from "../media/video-capture-recovery";
 import { createVoiceRecoveryStore } from "../media/voice-recovery";
 import type { InboxRow } from "../model/chat-records";
-import { createAttachmentArchive } from "../store/attachment-archive";
 import { createAttachmentDraftStore } from "../store/attachment-draft";
 import { clearFile } from "../store/file-departure";
 import { createOfflineStore, type OfflineStore } from "../store/offline-store";
 import { chatScreen } from "../thread/chat-screen";
 import { createAttachmentParts } from "./attachment-parts";
+import { attachmentStoresOf } from "./composer-testing";
 
 const me = "anna";
 const place = [me, "chat", "c1"] as const;
@@ -47,12 +46,7 @@ async function openLargeFiles(store: OfflineStore): Promise<LargeAttachmentServi
 /** A page that has just opened the conversation. */
 async function openPage() {
   const store = createOfflineStore({ name });
-  const stores = {
-    files: createAttachmentDraftStore(store),
-    archive: createAttachmentArchive(store),
-    voice: createVoiceRecoveryStore(store),
-    video: createVideoCaptureRecovery(store),
-  };
+  const stores = attachmentStoresOf(store);
   const state = { me: { id: me, profile: null }, route: "chats", chat: "c1" } as State;
   const modal = (_: string, content: Parameters<typeof fill>[1]) => {
     const dialog = document.querySelector("dialog") ?? document.body.appendChild(document.createElement("dialog"));

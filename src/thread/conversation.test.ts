@@ -4,6 +4,7 @@ import { userEvent } from "vitest/browser";
 import type { State } from "../app/app";
 import { testApp, testState } from "../app/app-testing";
 import { chatMessage } from "../chats/chat-testing";
+import { attachmentStoresOf } from "../composer/composer-testing";
 import { fill, html } from "../kit/html";
 import { isRecord } from "../kit/records";
 import type { LargeAttachmentService } from "../large-files/large-files";
@@ -132,6 +133,7 @@ async function setUp(more: Partial<ConversationOptions> = {}) {
     outbox: { read: async () => null, acknowledge: async () => undefined },
     bookmarks: createThreadViewStore(device),
     device,
+    attachmentStores: attachmentStoresOf(device),
     drafts,
     ...more,
   });
