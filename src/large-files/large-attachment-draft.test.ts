@@ -76,6 +76,26 @@ test("files that are chosen at the same moment don't push each other out", async
   expect(await windows[0]?.list(...place)).toHaveLength(3);
 });
 
+test("a file is chosen although another window changes its own all the time", async () => {
+  const other = await openWindow();
+  const id = `large-${"a".repeat(64)}`;
+  await other.repository.saveFile(id, film("Юбилей.mp4", 1));
+  let writes = 0;
+  const { updateSnapshotGuarded } = store;
+  store = {
+    ...store,
+    async updateSnapshotGuarded(...wanted) {
+      writes += 1;
+      const change = writes % 2 ? other.repository.retainFile : other.repository.releaseFile;
+      if (writes % 8 > 0) await change(id, "queue:m1");
+      return updateSnapshotGuarded(...wanted);
+    },
+  };
+  const page = await openWindow();
+  await page.save(...place, film("Поход.mp4", 1), "r1");
+  expect(await names(page)).toEqual(["→ Поход.mp4"]);
+});
+
 test("the 21st is refused before a byte of it is stored; those that are there can be chosen", async () => {
   const page = await openWindow();
   for (let count = 0; count < 20; count += 1) await page.save(...place, film(`${count}.mp4`, 1), `r${count}`);

@@ -3,6 +3,7 @@ import type { ChatScope } from "../model/chat-address";
 import { externalFileMetadata, largeFileKey } from "../outbox/large-file-binding";
 import { largeDraftsPath } from "../store/attachment-records";
 import { isCurrentIdentity } from "../store/device-record";
+import { insistGuarded } from "../store/guarded-write";
 import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
 import { openDescribed } from "./kept-large-files";
 import {
@@ -48,7 +49,6 @@ export interface LargeAttachmentDraftOptions extends OfflineIdentity {
   locks?: Pick<LockManager, "request">;
 }
 
-const mostAttempts = 4;
 const confirmed = { confirm: true } as const;
 
 /**
@@ -94,11 +94,12 @@ export function createLargeAttachmentDraft(options: LargeAttachmentDraftOptions)
     const next = (stored: unknown) => withSelected(readLargeDrafts(stored), item);
     const { id } = item.file;
     await repository.retainFile(id, draftReference(id));
-    for (let count = 0; count < mostAttempts; count += 1) {
+    const stored = await insistGuarded(async () => {
       const guards = await repository.queueCommitGuards(id, draftReference(id));
-      if (await inAccount(() => store.updateSnapshotGuarded(owner, path, next, guards, epoch, "strict"))) return item;
-    }
-    throw refusal(409, "Не удалось сохранить выбор вложения. Сам файл сохранён отдельно.");
+      return inAccount(() => store.updateSnapshotGuarded(owner, path, next, guards, epoch, "strict"));
+    });
+    if (stored === null) throw refusal(409, "Не удалось сохранить выбор вложения. Сам файл сохранён отдельно.");
+    return item;
   }
 
   /** Ends the upload, or deletes the file from the server. Answers null when something else still needs it. */

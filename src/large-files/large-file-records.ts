@@ -1,5 +1,6 @@
 import { fileIndexPath, jobPath } from "../outbox/large-file-binding";
 import { changeRecord, isCurrentIdentity } from "../store/device-record";
+import { insistGuarded } from "../store/guarded-write";
 import type { OfflineIdentity, OfflineStore, SnapshotGuard } from "../store/offline-store";
 import { isLeaving, readFileIndex, withSlot } from "./file-slots";
 import { refusal } from "./large-file-refusal";
@@ -31,8 +32,6 @@ export interface Fence {
   /** The values of the other requested records, read in the same transaction. */
   beside: unknown[];
 }
-
-const mostAttempts = 4;
 
 function checkDeleting(slot: FileSlot, job: UploadJob | null): void {
   const isClaimed = job?.state === "cancelled" || (job?.state === "complete" && job.cacheCleanup === "deleting");
@@ -138,12 +137,13 @@ export function createLargeFileRecords(store: LargeFileDevice, identity: Offline
     guarded(id: string, generation: string, purpose: Purpose) {
       let found: Fence | null = null;
       return async (write: (guards: readonly SnapshotGuard[]) => Promise<boolean>): Promise<void> => {
-        for (let count = 0; count < mostAttempts; count += 1) {
+        const isWritten = await insistGuarded(async () => {
           found ??= await fence(id, generation, purpose);
-          if (await write(found.guards)) return;
+          if (await write(found.guards)) return true;
           found = null;
-        }
-        throw refusal(409, "Вложение изменилось в другом окне");
+          return null;
+        });
+        if (!isWritten) throw refusal(409, "Вложение изменилось в другом окне");
       };
     },
   };

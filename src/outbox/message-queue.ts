@@ -3,6 +3,7 @@ import { isId, uuid } from "../kit/ids";
 import { textDigest } from "../kit/text-digest";
 import { isCurrentIdentity, needIdentity } from "../store/device-record";
 import { leaveComposer } from "../store/file-departure";
+import { insistGuarded } from "../store/guarded-write";
 import * as offlineStore from "../store/offline-store";
 import { fileIndexPath, jobPath, largeFileKey } from "./large-file-binding";
 import { type LegacyOutboxSend, olderSendPath } from "./message-outbox";
@@ -56,8 +57,9 @@ export interface LegacyAdoption {
 
 export type MessageQueue = ReturnType<typeof createMessageQueue>;
 
+type Guards = readonly offlineStore.SnapshotGuard[];
+
 const longestWriteMs = 3_600_000;
-const mostAttempts = 4;
 
 const queueFull = () => new Error("Очередь заполнена. Дождитесь синхронизации.");
 
@@ -89,14 +91,14 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
 
   /**
    * Writes the file and then the message, each in one transaction, and answers the entry; undefined when a guard doesn't
-   * hold or the account has changed. With the message its file leaves the composer.
+   * hold or the account has changed. Guards that can be taken anew are, as others may be faster. With the message its
+   * file leaves the composer.
    */
   async function write(
     message: OutgoingMessage,
     checked: CheckedMessage,
     epoch: number,
-    takeGuards?: () => Promise<readonly offlineStore.SnapshotGuard[]>,
-    mostTries = 1,
+    guards?: Guards | (() => Promise<Guards>),
   ): Promise<QueuedMessage | undefined> {
     const { owner, file } = message;
     const id = message.id ?? makeId();
@@ -122,9 +124,10 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
     const departure = checked.attachmentRevision ? leaveComposer(checked, checked.attachmentRevision) : undefined;
     let stored: QueuedMessage | undefined;
     try {
-      let entries: QueuedMessage[] | null = null;
-      for (let tries = 0; !entries && tries < mostTries; tries += 1)
-        entries = await list.update(owner, epoch, add, await takeGuards?.(), departure);
+      const update = async (now?: Guards) => list.update(owner, epoch, add, now, departure);
+      const entries = await (typeof guards === "function"
+        ? insistGuarded(async () => update(await guards()))
+        : update(guards));
       stored = existingEntry(entries ?? [], checked);
       if (stored) await departure?.drop(store, owner);
       return stored;
@@ -145,7 +148,7 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
     const checked = checkOutgoing(message);
     const paths = [await receiptPath(owner, checked), olderSendPath(scope, target)];
     const guards = paths.map((path) => ({ path, etag: null }));
-    return (await write(message, checked, epoch, async () => guards)) ?? null;
+    return (await write(message, checked, epoch, guards)) ?? null;
   }
 
   /**
@@ -165,10 +168,7 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
     if (proof) return proof;
     const known = existingEntry(await list.read(owner), checked);
     if (known) return known;
-    // the guards fail when another large file is stored at the same moment: then it tries again
-    const stored = takeGuards
-      ? await write(message, checked, epoch, takeGuards, mostAttempts)
-      : await write(message, checked, epoch);
+    const stored = await write(message, checked, epoch, takeGuards ?? undefined);
     if (!stored) throw new Error("Не удалось сохранить отправку на устройстве");
     return stored;
   }
