@@ -1,18 +1,29 @@
 import type { Page } from "@playwright/test";
 
 /** Runs a whole preparation for offline use, as the storage settings do. */
-export const prepare = (page: Page): Promise<void> =>
-  page.evaluate(async () => {
+export async function prepare(page: Page): Promise<void> {
+  // before that nobody hears the question, and the page's first run may read less than everything
+  await page.waitForFunction(() => document.documentElement.dataset.offlinePreparation);
+  await page.evaluate(async () => {
     const { id: owner } = await (await fetch("/api/me")).json();
     await new Promise<void>((resolve) => {
       const ask = () => window.dispatchEvent(new CustomEvent("quilba-offline-prepare", { detail: { owner } }));
+      /** An earlier run may still report its start after it has stood in the way. */
+      let isInTheWay = false;
       let isOurs = false;
       window.addEventListener("quilba-offline-progress", ({ detail }: CustomEventInit) => {
-        if (!("complete" in detail || "completed" in detail)) isOurs = true;
-        else if (detail.complete && isOurs) resolve();
-        // an earlier run has ended, or this one was interrupted
-        else if ("complete" in detail) setTimeout(ask, 500);
+        const { running, complete, completed } = detail;
+        if (running && complete === false) {
+          isInTheWay = true;
+          isOurs = false;
+        } else if (running && completed === undefined) isOurs = !isInTheWay;
+        else if (!running && complete && isOurs) resolve();
+        else if (!running) {
+          isInTheWay = false;
+          setTimeout(ask, 500);
+        }
       });
       ask();
     });
   });
+}
