@@ -8,18 +8,15 @@ export async function prepare(page: Page): Promise<void> {
     const { id: owner } = await (await fetch("/api/me")).json();
     await new Promise<void>((resolve) => {
       const ask = () => window.dispatchEvent(new CustomEvent("quilba-offline-prepare", { detail: { owner } }));
-      /** An earlier run may still report its start after it has stood in the way. */
-      let isInTheWay = false;
-      let isOurs = false;
+      /** The run that is on. An earlier one may still report its start after it has stood in the way. */
+      let run: "ours" | "earlier" | null = null;
       window.addEventListener("quilba-offline-progress", ({ detail }: CustomEventInit) => {
         const { running, complete, completed } = detail;
-        if (running && complete === false) {
-          isInTheWay = true;
-          isOurs = false;
-        } else if (running && completed === undefined) isOurs = !isInTheWay;
-        else if (!running && complete && isOurs) resolve();
+        if (running && complete === false) run = "earlier";
+        else if (running && completed === undefined) run ??= "ours";
+        else if (!running && complete && run === "ours") resolve();
         else if (!running) {
-          isInTheWay = false;
+          run = null;
           setTimeout(ask, 500);
         }
       });

@@ -64,12 +64,12 @@ const longestWriteMs = 3_600_000;
 const queueFull = () => new Error("Очередь заполнена. Дождитесь синхронизации.");
 
 /**
- * Checks that a large file belongs to this message. Answers the guards under which it is still whole; null without such
- * a file.
+ * Checks that a large file belongs to this message. Answers the guards under which it is still whole; undefined without
+ * such a file.
  */
 async function checkLargeFile(message: OutgoingMessage, { attachmentRevision, revision }: CheckedMessage) {
   const { owner, scope, target, externalFile, commitGuards } = message;
-  if (!externalFile) return null;
+  if (!externalFile) return undefined;
   if (externalFile.id !== (await largeFileKey(owner, scope, target, attachmentRevision ?? revision)))
     throw new Error("Вложение относится к другой отправке");
   const paths = [fileIndexPath, jobPath(externalFile.id)];
@@ -168,7 +168,7 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
     if (proof) return proof;
     const known = existingEntry(await list.read(owner), checked);
     if (known) return known;
-    const stored = await write(message, checked, epoch, takeGuards ?? undefined);
+    const stored = await write(message, checked, epoch, takeGuards);
     if (!stored) throw new Error("Не удалось сохранить отправку на устройстве");
     return stored;
   }
