@@ -78,6 +78,7 @@ test("two windows edit one listing, and a lost answer changes nothing twice", as
   await expect(boris.locator("#modalBody")).toContainText("Риелтор");
 
   await first.getByLabel("Описание").fill("Тихо, рядом пруд.");
+  await first.getByLabel("Цена, ₽").fill("3700");
   await save(first);
   await expect(first.locator("#marketEdit .form-error")).toContainText("уже изменено в другом окне");
   await expect(first.getByLabel("Описание")).toHaveValue("Тихо, рядом пруд.");
@@ -85,6 +86,19 @@ test("two windows edit one listing, and a lost answer changes nothing twice", as
   await first.getByRole("button", { name: "Отмена" }).click();
   await first.locator(".question").getByRole("button", { name: "Закрыть" }).click();
   await expect(first.locator("#modalBody .price")).toHaveText("3 600,5 ₽ / ночь");
+
+  // each changes something else, and both changes hold
+  for (const window of [first, second]) await window.getByRole("button", { name: "Редактировать" }).click();
+  await first.getByLabel("Описание").fill("Тихо, рядом пруд.");
+  await second.getByLabel("Кто размещает объект").selectOption("Собственник");
+  for (const window of [first, second]) {
+    await save(window);
+    await expect(window.locator("#marketEdit")).toHaveCount(0);
+  }
+  await expect(second.locator("#modalBody .description")).toHaveText("Тихо, рядом пруд.");
+  await expect(second.locator("#modalBody .price")).toHaveText("3 600,5 ₽ / ночь");
+  const role = service.change(({ one }) => one("select property_role from listings where id = ?", id));
+  expect(role).toEqual({ property_role: "owner" });
 
   // what a discount would cost is worked out for the new price
   await second.getByRole("button", { name: "Скидка для избранного" }).click();

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { changesOf } from "./changes";
+import { changesOf, createChanges } from "./changes";
 
 test("what was changed elsewhere stays, unless it was changed here as well", () => {
   const shown = { name: "Анна", phone: "1", days: ["пн"], isOpen: true };
@@ -12,4 +12,17 @@ test("what was changed elsewhere stays, unless it was changed here as well", () 
     isOpen: false,
   });
   expect({ ...newest, ...changesOf(shown, { ...now, days: [] }) }).toMatchObject({ days: [] });
+});
+
+test("what was saved without an answer and is taken back in the form is taken back in the record", () => {
+  const changes = createChanges({ name: "Анна", phone: "1" });
+  const newest = { name: "Анна", phone: "1" };
+  expect(changes(newest, { name: "Анна", phone: "2" }).next).toEqual({ name: "Анна", phone: "2" });
+  const arrived = { name: "Анна Ким", phone: "2" };
+  expect(changes(arrived, newest)).toEqual({ next: { name: "Анна Ким", phone: "1" }, seen: arrived });
+  // that one was lost on its way, and somebody else has changed the number
+  expect(changes({ name: "Анна", phone: "3" }, { name: "Анна", phone: "4" })).toEqual({
+    next: { name: "Анна", phone: "4" },
+    seen: { name: "Анна", phone: "2" },
+  });
 });

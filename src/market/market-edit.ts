@@ -1,8 +1,10 @@
 import type { PageApp } from "../app/app";
+import { createChanges } from "../forms/changes";
 import { heldForm, readFormData } from "../forms/form-data";
 import { createFormRun } from "../forms/form-run";
 import { openLoadedPanel } from "../forms/loaded-panel";
 import { mayClose } from "../kit/edited-forms";
+import { readFresh } from "../kit/fresh-read";
 import { fill, html, type Markup } from "../kit/html";
 import { isRecord, messageOf, textOf } from "../kit/records";
 import { type Fetcher, failureText } from "../kit/request-json";
@@ -25,6 +27,28 @@ ${body}</textarea></label>
   <button type="submit">Сохранить изменения</button>
   <button class="secondary" type="button" data-cancel>Отмена</button></form>`;
 
+type Edit = Record<string, unknown>;
+
+/** What the form can change, as it stands in the fields. */
+const editable = ({
+  title,
+  body,
+  price,
+  category,
+  audiences,
+  product_group,
+  promotion_text,
+  ...more
+}: Listing): Edit => ({
+  title,
+  body,
+  price: String(price),
+  ...(category === "Недвижимость" && { property_role: more.property_role }),
+  audiences,
+  product_group,
+  promotion_text,
+});
+
 export interface ListingEditOptions {
   listing: Pick<Listing, "id">;
   owner: string;
@@ -35,17 +59,15 @@ export interface ListingEditOptions {
 
 export async function editMarketListing(app: PageApp, options: ListingEditOptions): Promise<void> {
   const { listing, owner, saved, fetcher } = options;
-  // the server compares what the form began with: it has to come from there, not from an old copy
+  const path = `listings?${new URLSearchParams({ listing: listing.id })}`;
+  const findIn = (reply: unknown): Listing => {
+    const [found] = readListings(reply);
+    if (!found) throw new Error("Объявление недоступно.");
+    return found;
+  };
   const opened = await openLoadedPanel(app, { title: "Редактировать объявление", owner }, async () => {
-    const { replies, isFresh } = await readFormData(
-      app,
-      owner,
-      [`listings?${new URLSearchParams({ listing: listing.id })}`],
-      { fetcher },
-    );
-    const [before] = readListings(replies[0]);
-    if (!before) throw new Error("Объявление недоступно.");
-    return { before, isFresh };
+    const { replies, isFresh } = await readFormData(app, owner, [path], { fetcher });
+    return { before: findIn(replies[0]), isFresh };
   });
   if (!opened) return;
   const { panel } = opened;
@@ -61,21 +83,21 @@ export async function editMarketListing(app: PageApp, options: ListingEditOption
     if ((await mayClose(panel.root)) && panel.isCurrent()) await saved(false);
   };
 
-  createFormRun(app.notice)("#marketEdit", async (fields) => {
-    const { title, body, price, category, property_role, audiences, product_group, promotion_text } = before;
-    // the server refuses the change when another window has changed one of these fields
-    const expected = { title, body, price, property_role, audiences, product_group, promotion_text };
-    const words = {
-      title: textOf(fields.title),
-      body: textOf(fields.body),
-      promotion_text: textOf(fields.promotion_text),
-    };
-    const issue = housingTextIssue({ category, ...words });
+  const readForm = (): Edit => ({ ...Object.fromEntries(new FormData(form)), audiences: checkedAudiences(form) });
+  const changesIn = createChanges(readForm());
+  createFormRun(app.notice)("#marketEdit", async () => {
+    const now = readForm();
+    const { title, body, promotion_text: promotion } = now;
+    const words = { title: textOf(title), body: textOf(body), promotion_text: textOf(promotion) };
+    const issue = housingTextIssue({ category: before.category, ...words });
     if (issue) throw new Error(issue);
-    const edit = { ...fields, id: before.id, audiences: checkedAudiences(form), expected };
     // a letter typed now would be neither sent nor kept
     form.inert = true;
     try {
+      const newest = editable(findIn(await readFresh(path, owner, { fetcher })));
+      const { next, seen } = changesIn(newest, now);
+      // the server refuses the change when another window has changed the same field
+      const edit = { ...next, id: before.id, expected: { ...seen, price: Number(seen.price) } };
       const reply = await app.api("listings/edit", edit, owner).catch((error: unknown) => {
         throw new Error(failureText(error));
       });
