@@ -72,7 +72,7 @@ test("every screen shows what was there", async () => {
     [
       "/api/inbox",
       [
-        { name: "Лыжи", unread: 2 },
+        { name: "Лыжи", unread: 1, unread_entries: 0 },
         { name: "Борис Громов", draft: "Возьми термос", theme: "sand", unread: 3 },
       ],
     ],

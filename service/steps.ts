@@ -44,4 +44,8 @@ export const steps: readonly string[] = [
    alter table sign_ins add column sender text not null default '';`,
   // it held names with "ё", which a search for "е" doesn't find; the next start fills it again
   "drop table if exists searched_people;",
+  // what was written on the pages of forums had no mark, or that of the conversation: nothing of it counts as unread
+  `alter table members add column entries_read_at integer not null default 0;
+   update members set entries_read_at = (select max(created) from discussions where discussions.chat = members.chat)
+     where chat in (select chat from discussions);`,
 ];

@@ -134,12 +134,21 @@ test("a forum opens on its page from the chat list, too, and its row shows what 
   await anna.goBack();
   await expect(row(anna).locator(".unread")).toHaveCount(0);
 
-  // what was written in its conversation stays within reach
+  // what is written in its conversation isn't read on the page, which says where it is
+  const conversation = (page: Page) => page.getByRole("button", { name: "Переписка участников" });
+  await conversation(boris).click();
+  await boris.locator("#messageInput").fill("Кому рассады?");
+  await boris.locator("#sendForm [type=submit]").click();
+  await expect(row(anna).locator(".unread")).toHaveText("1");
   await row(anna).click();
-  await anna.getByRole("button", { name: "Переписка участников" }).click();
-  await expect(anna.locator("#messageInput")).toBeVisible();
+  await expect(conversation(anna).locator(".unread")).toHaveText("1");
+  await anna.reload();
+  await expect(conversation(anna).locator(".unread")).toHaveText("1");
+  await conversation(anna).click();
+  await expect(anna.locator("#messages")).toContainText("Кому рассады?");
   await anna.goBack();
   await expect(anna.getByRole("heading", { name: "Томаты" })).toBeVisible();
+  await expect(conversation(anna).locator(".unread")).toHaveCount(0);
   await anna.evaluate(() => window.quilbaBack?.());
   await expect(row(anna)).toBeVisible();
 });

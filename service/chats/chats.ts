@@ -58,6 +58,8 @@ export const tables = `
     draft_revision text not null default '',
     sent_revision text not null default '',
     read_at integer not null default 0,
+    -- the same on the page of a forum, which has entries of its own
+    entries_read_at integer not null default 0,
     primary key (chat, account)
   ) without rowid;
   create index if not exists members_account on members (account, status);
@@ -303,15 +305,15 @@ export function routes(app: Hono<Env>, service: Service): void {
         if (!isKept && value) throw new Refusal(409, "Это сообщение уже отправлено.");
         break;
       }
-      case "read_at": {
+      case "read_at":
+      case "entries_read_at": {
+        const written = action === "read_at" ? "messages" : "discussions";
         const newest = one<{ created: number | null }>(
-          `select max(created) as created from (
-             select max(created) as created from messages where chat = @id
-             union all select max(created) from discussions where chat = @id)`,
-          { id: chat.id },
+          `select max(created) as created from ${written} where chat = ?`,
+          chat.id,
         );
         const readAt = Math.min(Number(value) || 0, newest?.created ?? 0);
-        run("update members set read_at = max(read_at, ?) where chat = ? and account = ?", readAt, ...where);
+        run(`update members set ${action} = max(${action}, ?) where chat = ? and account = ?`, readAt, ...where);
         return context.json({ ok: true, readAt });
       }
       default:

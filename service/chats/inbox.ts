@@ -28,6 +28,8 @@ interface Row {
   entry_name: string | null;
   entry_title: string | null;
   entry_body: string | null;
+  unread_entries: number;
+  entries_read_at: number;
   /** Who waits to be let into the reader's own community. */
   requests: number | null;
 }
@@ -71,9 +73,10 @@ const inboxQuery = `
     nullif(min(coalesce(last.expires, 9000000000000000), coalesce(members.expires, 9000000000000000)), 9000000000000000) as expires,
     files.name as media_name, files.mime as media_mime,
     (select count(*) from messages unread where chat = chats.id and unread.created > read_at
-      and sender <> @account and deleted = 0 and ${isVisible("unread")})
-      + case chats.format when 'Форум' then (select count(*) from discussions fresh
-          where fresh.chat = chats.id and fresh.created > read_at and author <> @account) else 0 end as unread,
+      and sender <> @account and deleted = 0 and ${isVisible("unread")}) as unread,
+    case chats.format when 'Форум' then (select count(*) from discussions fresh
+      where fresh.chat = chats.id and fresh.created > entries_read_at and author <> @account) end as unread_entries,
+    entries_read_at,
     entry.created as entry_created, entry.author as entry_author, writers.name as entry_name,
     entry.title as entry_title, entry.body as entry_body,
     ${revisionFor("chats.id", "@account")} as revision,
@@ -119,9 +122,12 @@ export function routes(app: Hono<Env>, { all, now }: Service): void {
     return context.json(
       rows.map((row) => {
         const { created, sender, sender_name, body, deleted, expires, media_name, media_mime, requests, ...more } = row;
-        const { entry_created, entry_author, entry_name, entry_title, entry_body, ...shown } = more;
+        const { entry_created, entry_author, entry_name, entry_title, entry_body, ...others } = more;
+        const { unread_entries, entries_read_at, ...shown } = others;
         return {
           ...shown,
+          // pages that count only messages go on with `unread`
+          ...(row.format === "Форум" && { unread_entries, entries_read_at }),
           ...(requests && { requests }),
           preview: previewOf(row, account),
           preview_expires: expires,

@@ -57,24 +57,32 @@ test("who joins sees the row at once, with nothing unread", async () => {
   expect((await boris.get("/api/inbox")).body[0].unread).toBe(1);
 });
 
-test("the row of a forum shows what is new on its page, until somebody has read it there", async () => {
+test("a forum's page and its conversation each count what is new, until somebody has read it there", async () => {
   const group = await create({ format: "Форум" });
   const write = (who: TestBrowser, id: string, fields: object) =>
     who.post("/api/discussions", { group, id, ...fields });
   const row = async (who: TestBrowser) => (await who.get("/api/inbox")).body[0];
   await write(owner, "d1", { title: "Мази", body: "Чем мажете?" });
   await join(boris, group);
-  expect(await row(boris)).toMatchObject({ unread: 0, preview: "Анна: Мази. Чем мажете?" });
+  expect(await row(boris)).toMatchObject({ unread: 0, unread_entries: 0, preview: "Анна: Мази. Чем мажете?" });
   world.clock.now += 1000;
   await write(boris, "d2", { parent: "d1", body: "Ничем" });
-  expect(await row(boris)).toMatchObject({ unread: 0, preview: "Вы: Ничем", updated: world.clock.now });
-  expect(await row(owner)).toMatchObject({ unread: 1, preview: "Борис: Ничем" });
-  const mark = { scope: "group", target: group, action: "read_at", value: world.clock.now };
-  expect((await owner.post("/api/chat-options", mark)).body).toMatchObject({ readAt: world.clock.now });
-  expect((await row(owner)).unread).toBe(0);
+  expect(await row(boris)).toMatchObject({ unread_entries: 0, preview: "Вы: Ничем", updated: world.clock.now });
+  expect(await row(owner)).toMatchObject({ unread: 0, unread_entries: 1, preview: "Борис: Ничем" });
   world.clock.now += 1000;
-  await say(owner, group, "m1");
-  expect(await row(boris)).toMatchObject({ unread: 1, preview: "Анна: Привет" });
+  await say(boris, group, "m1");
+  expect(await row(owner)).toMatchObject({ unread: 1, unread_entries: 1, preview: "Борис: Привет" });
+  const read = async (action: string) => {
+    const mark = { scope: "group", target: group, action, value: world.clock.now };
+    return (await owner.post("/api/chat-options", mark)).body;
+  };
+  world.clock.now += 1000;
+  await write(boris, "d3", { parent: "d1", body: "Парафином" });
+  expect(await read("entries_read_at")).toMatchObject({ readAt: world.clock.now });
+  expect(await row(owner)).toMatchObject({ unread: 1, unread_entries: 0 });
+  await write(boris, "d4", { parent: "d1", body: "И щёткой" });
+  expect(await read("read_at")).toMatchObject({ readAt: world.clock.now - 1000 });
+  expect(await row(owner)).toMatchObject({ unread: 0 });
 });
 
 test("whoever the owner has turned away from an open group stays outside", async () => {

@@ -55,12 +55,12 @@ export function routes(app: Hono<Env>, service: Service): void {
   /** Adds a member. What was written before doesn't count as unread. */
   function setMember(group: string, account: string, status: string, note = "", inviter: string | null = null): void {
     run(
-      `insert into members (chat, account, status, note, inviter, read_at)
+      `insert into members (chat, account, status, note, inviter, read_at, entries_read_at)
          values (@group, @account, @status, @note, @inviter,
-           max(coalesce((select max(created) from messages where chat = @group), 0),
-             coalesce((select max(created) from discussions where chat = @group), 0)))
-       on conflict (chat, account) do update set
-         status = excluded.status, note = excluded.note, inviter = excluded.inviter, read_at = excluded.read_at`,
+           coalesce((select max(created) from messages where chat = @group), 0),
+           coalesce((select max(created) from discussions where chat = @group), 0))
+       on conflict (chat, account) do update set status = excluded.status, note = excluded.note,
+         inviter = excluded.inviter, read_at = excluded.read_at, entries_read_at = excluded.entries_read_at`,
       { group, account, status, note, inviter },
     );
   }

@@ -1,7 +1,8 @@
 import { initials } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
+import { unreadBadge } from "../kit/screen-parts";
 import { serverNow } from "../kit/server-time";
-import type { InboxRow } from "../model/chat-records";
+import { type InboxRow, unreadIn } from "../model/chat-records";
 import { displayChatName } from "./display-name";
 import { inboxWhen } from "./inbox-when";
 
@@ -54,7 +55,7 @@ export function chatRowView(row: InboxRow, { now, weekStart, selected }: ListMom
     preview: row.preview || row.context || "Начните разговор",
     updated: row.updated,
     isThisWeek: row.updated >= weekStart && row.updated <= now,
-    unread: Math.max(0, Math.floor(Number(row.unread) || 0)),
+    unread: Math.max(0, Math.floor(Number(unreadIn(row)) || 0)),
     isPinned: Boolean(row.pinned),
     isFavorite: Boolean(row.favorite),
     isMuted: isMuted(row, now),
@@ -95,8 +96,5 @@ export function renderInboxRow(view: ChatRowView): Markup {
     draft ? html`<em>Черновик:</em> ${draft}` : preview
   }</small><span class="row-meta">${inboxWhen(`time-${id}`, view.updated, view.isThisWeek)}${
     view.isPinned && html`<span id="pin-${id}" role="img" aria-label="Закреплено">⚑</span>`
-  }${view.isFavorite && mark("☆", "Избранное")}${isMuted && mark("🔕", "Звук отключён")}${
-    unread > 0 &&
-    html`<span class="unread" aria-label="Непрочитанных сообщений: ${unread}">${unread > 9999 ? "9999+" : unread}</span>`
-  }</span></button>`;
+  }${view.isFavorite && mark("☆", "Избранное")}${isMuted && mark("🔕", "Звук отключён")}${unreadBadge(unread)}</span></button>`;
 }

@@ -1,4 +1,4 @@
-import type { InboxRow } from "../model/chat-records";
+import { type InboxRow, unreadIn } from "../model/chat-records";
 
 export const inboxFilters = ["all", "unread", "group", "channel", "archive"] as const;
 export type InboxFilter = (typeof inboxFilters)[number];
@@ -6,7 +6,7 @@ export type InboxFilter = (typeof inboxFilters)[number];
 const isWanted: Record<InboxFilter, (row: InboxRow) => boolean> = {
   all: () => true,
   archive: () => true,
-  unread: (row) => row.unread > 0,
+  unread: (row) => unreadIn(row) > 0,
   group: (row) => row.scope === "group" && row.format !== "Канал",
   channel: (row) => row.format === "Канал",
 };

@@ -9,6 +9,8 @@ import { date } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { isRecord, recordsOf, statusOf, textOf } from "../kit/records";
+import { unreadBadge } from "../kit/screen-parts";
+import { type InboxRow, isInboxRow } from "../model/chat-records";
 import { longestMessage } from "../model/longest-texts";
 import type { GroupRecord } from "./group-record";
 import { createTopicAccessTransport, type TopicTransportOptions } from "./topic-access-transport";
@@ -60,6 +62,8 @@ const topicCard = ({
   ${replies.map(answer)}
   <button class="text-button" type="button" data-reply-topic="${id}">Ответить в теме</button></article>`;
 
+const wayToConversation = (unread: number): Markup => html`Переписка участников${unreadBadge(unread)}`;
+
 function page(group: GroupRecord, owner: string): Markup {
   const { id, title, format, topic, description, rules } = group;
   return html`<div class="forum">
@@ -70,7 +74,7 @@ function page(group: GroupRecord, owner: string): Markup {
       ${rules && html`<p class="hint plain-text" dir="auto">${rules}</p>`}
       <div>${group.owner === owner && html`<button class="choice" type="button" data-icon="request" data-group-requests="${id}">Заявки на вступление</button>`}
         <button class="choice" type="button" data-icon="note" data-group-topics="${id}">Темы и материалы</button>
-        <button class="choice" type="button" data-icon="chats" data-conversation>Переписка участников</button></div>
+        <button class="choice" type="button" data-icon="chats" data-conversation>${wayToConversation(0)}</button></div>
       <p class="hint">Материалы и отдельное обсуждение. Прежние записи форума остаются ниже.</p>
       <form id="discussionForm" class="card"><label>Название темы<input name="title" required maxlength="120" autocomplete="off" placeholder=" "></label>
         <label>Текст темы<textarea name="body" required maxlength="${longestMessage}" rows="3" autocomplete="off" placeholder=" "></textarea></label>
@@ -173,8 +177,8 @@ export function openForumPage(app: App, owner: string, group: GroupRecord, readi
   /** The chat list counts what is new here. A mark that gets lost is set at the next opening. */
   function markRead(reply: unknown): void {
     const newest = recordsOf(reply).reduce((last, { created }) => Math.max(last, Number(created) || 0), 0);
-    if (newest <= (ownRow(app.state.chats, group.id)?.read_at ?? 0)) return;
-    const mark = { scope: "group", target: group.id, action: "read_at", value: newest };
+    if (newest <= (ownRow(app.state.chats, group.id)?.entries_read_at ?? 0)) return;
+    const mark = { scope: "group", target: group.id, action: "entries_read_at", value: newest };
     app.api("chat-options", mark, owner).catch(unheard);
   }
 
@@ -187,7 +191,22 @@ export function openForumPage(app: App, owner: string, group: GroupRecord, readi
     }
   }
 
-  (main.querySelector("[data-conversation]") as HTMLElement).onclick = () => app.route("chats", { chat: group.id });
+  const conversation = main.querySelector("[data-conversation]") as HTMLElement;
+  conversation.onclick = () => app.route("chats", { chat: group.id });
+
+  /** The row of a forum leads to this page and counts the messages of its conversation, too: here one finds them. */
+  function showUnread(rows: readonly InboxRow[]): void {
+    const row = rows.find(({ id }) => id === group.id);
+    if (row && !life.ended) fill(conversation, wayToConversation(row.unread));
+  }
+  showUnread(app.state.chats);
+  life.listen(window, "quilba-inbox-changed", ({ detail }) => showUnread(detail.after));
+  // an app that begins on this page has no chat list yet
+  if (app.state.chats.length === 0)
+    app
+      .api("inbox", undefined, owner)
+      .then((rows) => showUnread(Array.isArray(rows) ? rows.filter(isInboxRow) : []))
+      .catch(unheard);
   showTopics(reading);
   const forms = createOnceForms(owner, "forum");
   const send = (form: HTMLFormElement, fields: Record<string, unknown>) =>

@@ -1,7 +1,7 @@
-import type { InboxRow } from "../model/chat-records";
+import { type InboxRow, unreadIn } from "../model/chat-records";
 
 const isChanged = (old: InboxRow, row: InboxRow): boolean =>
-  old.updated !== row.updated || old.unread !== row.unread || old.preview !== row.preview;
+  old.updated !== row.updated || unreadIn(old) !== unreadIn(row) || old.preview !== row.preview;
 
 /** The conversations in which something has happened, as they were and as they are: listeners needn't compare whole lists. */
 export function findChangedRows(

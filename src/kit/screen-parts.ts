@@ -10,6 +10,12 @@ export const showEmpty = (title: string, body: string): Markup =>
 
 export const loadingText = "Загружаем…";
 
+/** How many messages wait behind a row or a button. */
+export const unreadBadge = (count: number): Markup | "" =>
+  count > 0
+    ? html`<span class="unread" aria-label="Непрочитанных сообщений: ${count}">${count > 9999 ? "9999+" : count}</span>`
+    : "";
+
 /** Says that something loads: a ring and words, below the title of a whole screen. */
 export const loading = (text = loadingText, title?: string | null): Markup =>
   html`<div aria-busy="true">${title && head(title)}<p role="status">${text}</p></div>`;

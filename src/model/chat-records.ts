@@ -28,11 +28,16 @@ export interface InboxRow {
   pinned?: Flag | number;
   favorite?: Flag;
   archived?: Flag;
+  /** The new messages. */
   unread: number;
+  /** Only for a forum: what is new on its page. */
+  unread_entries?: number;
   updated: number;
   /** Grows with every visible change in the history. */
   revision?: number;
   read_at?: number;
+  /** Up to when the page of a forum was read. */
+  entries_read_at?: number;
   notification_section?: string;
   /** How many people ask to be let into this community, which is the user's own. */
   requests?: number;
@@ -123,6 +128,10 @@ export interface ThreadPage {
   /** The path of the saved copy. The property is hidden, so that copies of the record don't have it. */
   localHistoryPath?: string;
 }
+
+/** What the row of a conversation counts: everything new behind it, wherever it was written. */
+export const unreadIn = ({ unread, unread_entries = 0 }: Pick<InboxRow, "unread" | "unread_entries">): number =>
+  unread + unread_entries;
 
 export const isInboxRow = (value: unknown): value is InboxRow =>
   isRecord(value) && typeof value.id === "string" && (value.scope === "chat" || value.scope === "group");

@@ -7,14 +7,14 @@ import { followChangedPreviews } from "../inbox/changed-previews";
 import { unheard } from "../kit/faults";
 import { keepFocus } from "../kit/keep-focus";
 import { say } from "../kit/say";
-import type { InboxRow } from "../model/chat-records";
+import { type InboxRow, unreadIn } from "../model/chat-records";
 import type { Conversation } from "../thread/conversation";
 
 /** Names the conversations with new messages to somebody who doesn't see the chat list. */
 function sayNewMessages(isOpen: (chat: string) => boolean): void {
   window.addEventListener("quilba-inbox-changed", ({ detail: { before, after } }) => {
-    const known = new Map(before.map((row) => [row.id, row.unread]));
-    const isNews = (row: InboxRow) => row.unread > (known.get(row.id) ?? 0) && !isOpen(row.id) && !isMuted(row);
+    const known = new Map(before.map((row) => [row.id, unreadIn(row)]));
+    const isNews = (row: InboxRow) => unreadIn(row) > (known.get(row.id) ?? 0) && !isOpen(row.id) && !isMuted(row);
     const names = after.filter(isNews).map(displayChatName);
     if (names.length > 0) say(`Новое сообщение: ${names.join(", ")}`);
   });

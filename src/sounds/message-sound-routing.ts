@@ -1,9 +1,11 @@
 import { serverNow } from "../kit/server-time";
-import type { InboxRow } from "../model/chat-records";
+import { type InboxRow, unreadIn } from "../model/chat-records";
 import { type SoundSection, soundSectionOf } from "./sound-sections";
 
 /** Fields as the server sends them. */
-type SoundRow = Pick<InboxRow, "id" | "unread" | "mute_until" | "notification_section"> & { scope?: string };
+type SoundRow = Pick<InboxRow, "id" | "unread" | "unread_entries" | "mute_until" | "notification_section"> & {
+  scope?: string;
+};
 
 const keyOf = ({ scope = "chat", id }: SoundRow) => `${scope}:${id}`;
 
@@ -13,9 +15,10 @@ export function changedMessageSoundSections(
   after: readonly SoundRow[],
   now = serverNow(),
 ): SoundSection[] {
-  const known = new Map(before.map((row) => [keyOf(row), row.unread]));
+  const known = new Map(before.map((row) => [keyOf(row), unreadIn(row)]));
   const isNews = (row: SoundRow) => {
-    const { unread, mute_until: until = 0 } = row;
+    const { mute_until: until = 0 } = row;
+    const unread = unreadIn(row);
     if (!Number.isSafeInteger(unread) || unread <= 0 || until === -1 || until > now) return false;
     return unread > (known.get(keyOf(row)) ?? 0);
   };

@@ -4,6 +4,7 @@ import { elementOf, html } from "../kit/html";
 import { isCallInProgress } from "../kit/media-in-use";
 import { onDemand } from "../kit/on-demand";
 import { messageOf } from "../kit/records";
+import { unreadIn } from "../model/chat-records";
 import { changedMessageSoundSections } from "./message-sound-routing";
 import { installQuilbaSounds } from "./quilba-sounds-bootstrap";
 import { createSectionSoundSettings } from "./section-sound-settings";
@@ -68,7 +69,7 @@ export function openSection({ getOwner, notice }: App): void {
   window.addEventListener("quilba-account-context-changed", followAccount);
   window.addEventListener("quilba-inbox-changed", ({ detail: { before, after } }) => {
     const [section] = changedMessageSoundSections(before, after);
-    const newest = after.reduce((time, { unread, updated }) => (unread > 0 ? Math.max(time, updated) : time), 0);
+    const newest = after.reduce((time, row) => (unreadIn(row) > 0 ? Math.max(time, row.updated) : time), 0);
     if (section) void playSound(section, newest);
   });
   // another window has signed in another account, so this one must fall silent
