@@ -310,6 +310,59 @@ test("of two who change one client the second keeps his words, and brings them i
   expect(JSON.parse(payload)).toMatchObject({ phone: "+7 905 000-21-77", note: "Любит утро" });
 });
 
+test("a restored draft changes only what was typed: the visit stays at the hour that a colleague has given it", async ({
+  page,
+  service,
+}) => {
+  const hour = 3_600_000;
+  const start = Math.floor(Date.now() / hour) * hour;
+  service.change(({ run, one }) => {
+    const staff = one<{ id: string }>("select id from accounts where name = 'Анна'")?.id;
+    for (const [id, branch, kind, payload] of [
+      ["vera", "", "client", { name: "Вера", phone: "", note: "", marketingConsent: false }],
+      ["cut", "", "catalog", { title: "Стрижка", type: "service", price: 150_000, duration: 60, category: "" }],
+      [
+        "visit",
+        "mira",
+        "appointment",
+        { client: "vera", service: "cut", staff, start, end: start + hour, price: 150_000, status: "confirmed" },
+      ],
+    ] as const)
+      run(
+        "insert into crm_records (id, org, branch, kind, version, payload) values (?, 'salon', ?, ?, 1, ?)",
+        id,
+        branch,
+        kind,
+        JSON.stringify(payload),
+      );
+  });
+  const edit = async () => {
+    await page.goto(`${service.address}/beauty-crm.html?business=salon#journal`);
+    await rows(page).getByRole("button", { name: "Изменить" }).click();
+  };
+  await edit();
+  await page.getByLabel("Цена визита").fill("1700");
+  await expect(page.getByText("Черновик сохранён на этом устройстве")).toBeVisible();
+  service.change(({ run }) =>
+    run(
+      `update crm_records set version = 2, payload = json_set(payload, '$.start', ?, '$.end', ?) where id = 'visit'`,
+      start + hour,
+      start + 2 * hour,
+    ),
+  );
+  await page.reload();
+  await edit();
+  await page.getByRole("button", { name: "Посмотреть старый черновик" }).click();
+  await page.getByRole("button", { name: "Восстановить" }).click();
+  await expect(page.getByLabel("Цена визита")).toHaveValue("1700");
+  await saveForm(page);
+  await expect(status(page)).toHaveText("Сохранено на сервере");
+  const saved = service.change(({ one }) =>
+    one<{ payload: string }>("select payload from crm_records where id = 'visit'"),
+  );
+  expect(JSON.parse(saved?.payload ?? "")).toMatchObject({ start: start + hour, price: 170_000 });
+});
+
 test("what is being written about a client stays, though somebody else has put him into the archive", async ({
   page,
   service,

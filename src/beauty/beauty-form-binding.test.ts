@@ -7,13 +7,13 @@ import type { CrmRecord } from "./crm-records";
 
 const openDevice = useDevice();
 
-const client = (version: number): CrmRecord => ({
+const client = (version: number, phone = ""): CrmRecord => ({
   id: "vera",
   kind: "client",
   branch: "",
   version,
   isArchived: false,
-  payload: { name: "Вера" },
+  payload: { name: "Вера", phone },
 });
 
 /** The form of a client in a window of its own. */
@@ -23,6 +23,7 @@ function openForm(prior: CrmRecord | null = null, typed = "") {
   fill(
     place,
     html`<details><summary>Добавить</summary><form data-kind="client"><label>Имя<input name="name" value="${prior ? String(prior.payload.name) : ""}"></label>
+      <label>Телефон<input name="phone" value="${prior ? String(prior.payload.phone ?? "") : ""}"></label>
       <p data-form-draft-status></p><div class="draft-offer"></div></form></details>`,
   );
   const form = place.querySelector("form") as HTMLFormElement;
@@ -42,8 +43,10 @@ function openForm(prior: CrmRecord | null = null, typed = "") {
   };
   if (typed) void type(typed);
   const status = () => form.querySelector("p")?.textContent;
-  const button = (words: string) => [...document.querySelectorAll("button")].find((one) => one.textContent === words);
-  return { binding, field, type, status, button };
+  const button = (words: string) =>
+    [...document.querySelectorAll("button")].findLast((one) => one.textContent === words);
+  const phone = form.elements.namedItem("phone") as HTMLInputElement;
+  return { binding, field, phone, type, status, button };
 }
 
 const saved = "Черновик сохранён на этом устройстве";
@@ -108,6 +111,25 @@ test("a draft of an older version of the record is shown apart", async () => {
   const newer = openForm(client(2));
   await vi.waitFor(() => expect(newer.status()).toBe("Запись изменилась. Старый черновик сохранён отдельно."));
   expect(newer.field.value).toBe("Вера");
+});
+
+test("an older draft gives back what was typed in it, and leaves what a colleague has changed since", async () => {
+  await openForm(client(1, "11-22")).type("Вера Ким");
+  const newer = openForm(client(2, "21-77"));
+  await vi.waitFor(() => expect(newer.status()).toContain("Запись изменилась."));
+  newer.button("Посмотреть старый черновик")?.click();
+  newer.button("Восстановить")?.click();
+  await vi.waitFor(() => expect(newer.field.value).toBe("Вера Ким"));
+  expect(newer.phone.value).toBe("21-77");
+
+  // from now on it is a draft of the newer record
+  await newer.binding.prepare();
+  const reopened = openForm(client(2, "21-77"));
+  await vi.waitFor(() => expect(reopened.status()).toBe(restored));
+  expect([reopened.field.value, reopened.phone.value]).toEqual(["Вера Ким", "21-77"]);
+  // the record has it since, and a third colleague has changed the number
+  openForm({ ...client(4, "33-44"), payload: { name: "Вера Ким", phone: "33-44" } });
+  await vi.waitFor(async () => expect(await createBeautyFormDrafts(openDevice()).count("anna")).toBe(0));
 });
 
 test("what a record has got from a page that was killed is no draft any more", async () => {

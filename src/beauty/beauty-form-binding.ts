@@ -1,5 +1,6 @@
+import { changesOf } from "../forms/changes";
 import { bindDraft } from "../forms/draft-binding";
-import { fillFields, readFields, wordsOf } from "../forms/form-fields";
+import { type FormFields, fillFields, readFields, wordsOf } from "../forms/form-fields";
 import { needChoice } from "../forms/long-choices";
 import { type Chain, createChain } from "../kit/chain";
 import { ask } from "../kit/dialogs";
@@ -17,6 +18,7 @@ import {
   createBeautyFormDrafts,
 } from "./beauty-form-drafts";
 import type { CrmRecord, RecordKind } from "./crm-records";
+import { fieldsOfPayload } from "./record-fields";
 
 /**
  * The drafts of the record forms in the CRM. A form takes up the newest one by itself, unless somebody has typed already or
@@ -53,13 +55,18 @@ function bindForm(
   const offer = form.querySelector(".draft-offer") as HTMLElement;
   const copies = elementOf(html`<button class="text-button" type="button" hidden></button>`);
   offer.after(copies);
-  const drawn = readFields(form);
+  /** The record as it stands in the form. */
+  let shown: FormFields = prior ? readFields(form) : {};
   let pendingId = uuid();
   let isTouched = false;
   /** An older draft waits for a choice: until then nothing is sent. */
   let offered: CrmFormDraft | undefined;
 
   const baseVersion = () => context.prior?.version ?? 0;
+
+  /** The record with what was typed in a draft: everything else may have been changed elsewhere since. */
+  const restoredFields = ({ value }: CrmFormDraft) =>
+    ({ ...shown, ...changesOf(value.shown, value.fields) }) as FormFields;
 
   function closeOffer(): void {
     offered = undefined;
@@ -108,7 +115,7 @@ function bindForm(
   async function takeUpNewest(epoch: number): Promise<void> {
     const found = await drafts.read(owner, target);
     // sent by a page that didn't live to hear of it: the record has it
-    const arrived = found.filter(({ value }) => prior !== null && sameData(value.fields, drawn));
+    const arrived = found.filter((older) => prior !== null && sameData(restoredFields(older), shown));
     for (const { revision } of arrived) await drafts.clear(owner, revision, epoch);
     const newest = found.find((one) => !arrived.includes(one));
     if (!newest) return;
@@ -132,10 +139,12 @@ function bindForm(
     onEdited() {
       isTouched = true;
     },
-    read: () => ({ pendingId, baseVersion: baseVersion(), fields: readFields(form) }),
-    fill({ value }) {
-      for (const select of form.querySelectorAll("select")) needChoice(select, value.fields[select.name]);
-      fillFields(form, value.fields);
+    read: () => ({ pendingId, baseVersion: baseVersion(), shown, fields: readFields(form) }),
+    fill(older) {
+      const { value } = older;
+      const fields = restoredFields(older);
+      for (const select of form.querySelectorAll("select")) needChoice(select, fields[select.name]);
+      fillFields(form, fields);
       pendingId = value.pendingId || pendingId;
       isTouched = false;
       closeOffer();
@@ -189,6 +198,7 @@ function bindForm(
     /** The record has changed, and what is new in it comes from this very form. */
     async follow(record: CrmRecord): Promise<void> {
       context = { ...context, prior: record };
+      shown = { ...shown, ...fieldsOfPayload(record.payload) };
       draft.edited();
       await draft.keep();
     },

@@ -22,6 +22,8 @@ export interface CrmDraftValue {
   pendingId: string;
   /** The version of the record that the form has shown; 0 for a new one. */
   baseVersion: number;
+  /** The record as the form has shown it. Empty for a new one, and in drafts of older releases: all of it was typed then. */
+  shown: FormFields;
   fields: FormFields;
 }
 
@@ -41,9 +43,16 @@ function rename(key: string): string {
   return keyOf({ business, branch, kind, id, variant });
 }
 
-const readValue = ({ pendingId, baseVersion, fields }: Record<string, unknown>): CrmDraftValue | null =>
+const readFields = (stored: unknown): FormFields => (isRecord(stored) ? (stored as FormFields) : {});
+
+const readValue = ({ pendingId, baseVersion, shown, fields }: Record<string, unknown>): CrmDraftValue | null =>
   isRecord(fields)
-    ? { pendingId: textOf(pendingId), baseVersion: Number(baseVersion) || 0, fields: fields as FormFields }
+    ? {
+        pendingId: textOf(pendingId),
+        baseVersion: Number(baseVersion) || 0,
+        shown: readFields(shown),
+        fields: readFields(fields),
+      }
     : null;
 
 export const createBeautyFormDrafts = (store: TargetDraftStore = offlineStore) =>

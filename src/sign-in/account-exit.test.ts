@@ -110,7 +110,7 @@ beforeEach(async () => {
   const spilled = { item: "dye", action: "writeoff", quantity: 0.25, reason: "Пролили" };
   await stockOutbox.prepare("anna", "salon", spilled);
   const newClient = { business: "salon", branch: "", kind: "client", id: "", variant: "" } as const;
-  const name = { pendingId: "c1", baseVersion: 0, fields: { name: "Вера" } };
+  const name = { pendingId: "c1", baseVersion: 0, shown: {}, fields: { name: "Вера" } };
   await createBeautyFormDrafts().save("anna", newClient, name, null, await store.offlineEpoch());
   await createNoteQueue().prepare("anna", "n1", { notebook: "home", body: "Купить соль" });
   const text = { item: "dye", action: "receipt", quantity: "1", reason: "" };
