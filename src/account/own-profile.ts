@@ -1,6 +1,7 @@
 import type { OwnProfile } from "../app/app";
+import { isAllowed } from "../forms/contact-fields";
 import { readList } from "../kit/records";
-import type { ProfileTerritory } from "../territory/profile-territories";
+import { type ProfileTerritory, primaryPlace, readTerritories } from "../territory/profile-territories";
 
 /** The reader's own profile as its form uses it. The server keeps the lists in it as JSON texts. */
 
@@ -11,6 +12,8 @@ export interface ProfileSaveRequest extends Omit<OwnProfile, "roles" | "territor
   invite_allow: string[];
 }
 
+export const allRoles = ["Клиент", "Мастер", "Компания", "Поставщик", "Курьер"];
+
 const readTexts = (value: unknown) => readList(value).filter((item) => typeof item === "string");
 
 export function readRoles(profile: Partial<OwnProfile>): string[] {
@@ -19,6 +22,27 @@ export function readRoles(profile: Partial<OwnProfile>): string[] {
 }
 
 export const readInvited = (profile: Partial<OwnProfile>): string[] => readTexts(profile.invite_allow);
+
+/** What the form changes. The main role and the main place follow from their lists. */
+export type ProfileValues = Omit<ProfileSaveRequest, "role" | keyof ReturnType<typeof primaryPlace>>;
+
+export const profileValues = (profile: Partial<OwnProfile>): ProfileValues => ({
+  name: profile.name ?? "",
+  roles: readRoles(profile),
+  territories: readTerritories(profile),
+  invite_policy: profile.invite_policy || "contacts",
+  invite_allow: readInvited(profile),
+  allow_messages: isAllowed(profile.allow_messages),
+  allow_calls: isAllowed(profile.allow_calls),
+  courier: profile.courier ?? "",
+  bio: profile.bio ?? "",
+});
+
+/** The first of the roles is the main one, in the order of the form. */
+export function profileRequest(values: ProfileValues): ProfileSaveRequest {
+  const roles = allRoles.filter((role) => values.roles.includes(role));
+  return { ...values, roles, role: roles[0] ?? "", ...primaryPlace(values.territories) };
+}
 
 /** What was sent to the server, in the form in which it gives a profile back. */
 export function savedProfile({ roles, territories, invite_allow, ...request }: ProfileSaveRequest): OwnProfile {

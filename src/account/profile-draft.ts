@@ -1,3 +1,4 @@
+import { changedList } from "../forms/changes";
 import { type FormFields, fieldsOf, isBox } from "../forms/form-fields";
 import { keepFields } from "../forms/kept-fields";
 import { isEditedField } from "../kit/edited-forms";
@@ -51,15 +52,6 @@ function readChanges(value: unknown): ProfileChanges {
   };
 }
 
-/** The changed places. Those that were saved elsewhere since stay, and what was removed there doesn't come back. */
-function changedPlaces(saved: Places, territories: Places, before: Places = saved): Places {
-  if (sameData(saved, before)) return territories;
-  const isIn = (places: Places) => (place: ProfileTerritory) => places.some((one) => sameData(one, place));
-  const [wasThere, isThere] = [isIn(before), isIn(territories)];
-  const isNew = (place: ProfileTerritory) => !wasThere(place) && !isIn(saved)(place);
-  return [...saved.filter((place) => isThere(place) || !wasThere(place)), ...territories.filter(isNew)];
-}
-
 export interface ProfileDraftOptions {
   form: HTMLFormElement;
   owner: string;
@@ -85,7 +77,7 @@ export function keepProfileChanges({ form, owner, territories, life, isCurrent, 
 
   function fillForm(_: HTMLFormElement, changes: ProfileChanges): void {
     if (Object.keys(changes.fields).length === 0 && !changes.territories) return;
-    if (changes.territories) territories.replace(changedPlaces(stored, changes.territories, changes.before));
+    if (changes.territories) territories.replace(changedList(stored, changes.before ?? stored, changes.territories));
     for (const [key, field] of partsOf(form)) {
       const value = changes.fields[key];
       if (value === undefined) continue;

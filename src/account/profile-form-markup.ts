@@ -2,7 +2,7 @@ import type { OwnProfile } from "../app/app";
 import { contactFields } from "../forms/contact-fields";
 import { fold } from "../forms/fold";
 import { html, type Markup } from "../kit/html";
-import { readInvited, readRoles } from "./own-profile";
+import { allRoles, readInvited, readRoles } from "./own-profile";
 import { countryList } from "./territory-rows";
 
 export interface PublicIdentity {
@@ -20,7 +20,6 @@ export interface Contact {
 
 type Choices = readonly (readonly [value: string, label: string])[];
 
-const roles = ["Клиент", "Мастер", "Компания", "Поставщик", "Курьер"];
 const phoneVisibilities: Choices = [
   ["none", "Никому — только ник"],
   ["contacts", "Моим контактам"],
@@ -74,7 +73,7 @@ export const profileForm = (
   const chosen = readRoles(p);
   const roleFields = html`
     <p class="hint">Один аккаунт — несколько занятий и городов. Почта для входа и резервные контакты — в разделе «Вход и безопасность».</p>
-    ${roles.map((role) => box("roles", role, role, chosen.includes(role)))}
+    ${allRoles.map((role) => box("roles", role, role, chosen.includes(role)))}
     <p class="hint">«Компания» — категория профиля. Проверка ИНН и доступы сотрудников пока не подключены.</p>`;
   const reachFields = html`${contactFields(p)}
     <button class="secondary" type="button" data-communication-peer="*">Звонки и голосовые — общие настройки</button>

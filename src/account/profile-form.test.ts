@@ -110,7 +110,7 @@ test("a point with one coordinate and a profile without a role are refused befor
   find(".territory-lat").value = "55.7";
   await save();
   await expect.poll(() => find(".form-error").textContent).toBe("Для точки нужны и широта, и долгота");
-  expect(Object.keys(sent)).toEqual(["account-details"]);
+  expect(sent).toEqual({});
 });
 
 test("a newcomer has in view what he needs, and what is wrong unfolds with a sentence of our own", async () => {
@@ -236,9 +236,49 @@ test("whoever saves before the caption has come loses neither", async () => {
   find<HTMLButtonElement>('[type="submit"]').click();
   answer({ caption: "Пекарь", accountType: "business" });
   await expect.poll(() => dialog.open).toBe(false);
-  expect(sent).toMatchObject({
+  expect(sent.profile).toMatchObject({ bio: "Пеку хлеб" });
+  expect(sent["account-details"]).toBeUndefined();
+});
+
+test("what another device has saved since the form was opened stays, unless it was changed here as well", async () => {
+  const perm = { ...place, city: "Пермь" };
+  const server = {
+    profile: { name: "Анна", bio: "", roles: '["Клиент"]', territories: JSON.stringify([place]), invite_policy: "all" },
+    identity: { nickname: "anna", phone_visibility: "all", phone: "" },
+    details: { caption: "", accountType: "personal" },
+  };
+  const { opened, sent } = await open(server.profile, {
+    me: () => ({ id: "anna", profile: server.profile }),
+    "public-identity": () => server.identity,
+    "account-details": () => server.details,
+  });
+  await opened;
+  await expect.poll(() => find("[data-profile-caption]").disabled).toBe(false);
+  Object.assign(server, {
+    profile: { ...server.profile, name: "Аня", bio: "Пеку хлеб", roles: '["Клиент","Курьер"]' },
+    identity: { ...server.identity, phone_visibility: "none" },
+    details: { caption: "Пекарь", accountType: "personal" },
+  });
+  server.profile.territories = JSON.stringify([place, perm]);
+  find('[name="name"]').value = "Анна К.";
+  find('[name="nickname"]').value = "@Anna_K";
+  find("[data-profile-account-type]").value = "business";
+  find('[value="Мастер"]').click();
+  find(".remove-territory").click();
+  await save();
+  await expect.poll(() => dialog.open).toBe(false);
+  expect(sent).toEqual({
     "account-details": { caption: "Пекарь", accountType: "business" },
-    profile: { bio: "Пеку хлеб" },
+    "public-identity": { nickname: "anna_k", phone_visibility: "none" },
+    profile: expect.objectContaining({
+      name: "Анна К.",
+      bio: "Пеку хлеб",
+      role: "Клиент",
+      roles: ["Клиент", "Мастер", "Курьер"],
+      territories: [perm],
+      city: "Пермь",
+      invite_policy: "all",
+    }),
   });
 });
 

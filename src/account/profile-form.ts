@@ -1,4 +1,5 @@
 import type { App, CurrentAccount, OwnProfile } from "../app/app";
+import { createChanges } from "../forms/changes";
 import { createCopyText } from "../forms/copy-text";
 import { FieldError, unfold } from "../forms/field-error";
 import { heldForm, readFormData } from "../forms/form-data";
@@ -11,9 +12,9 @@ import { elementOf, html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { isRecord, messageOf, statusOf, textOf } from "../kit/records";
 import { readFailed } from "../kit/request-json";
-import { emptyTerritory, type ProfileTerritory, primaryPlace, readTerritories } from "../territory/profile-territories";
+import { emptyTerritory, readTerritories } from "../territory/profile-territories";
 import { followAdultAge } from "./adult-age";
-import { type ProfileSaveRequest, savedProfile } from "./own-profile";
+import { type ProfileValues, profileRequest, profileValues, savedProfile } from "./own-profile";
 import { keepProfileChanges } from "./profile-draft";
 import { type Contact, type PublicIdentity, profileForm } from "./profile-form-markup";
 import { mountProfileIdentityPanel } from "./profile-identity-panel";
@@ -110,23 +111,20 @@ export async function openProfileForm(options: ProfileFormOptions): Promise<void
   const ticked = (name: string) =>
     [...form.querySelectorAll<HTMLInputElement>(`[name="${name}"]:checked`)].map(({ value }) => value);
 
-  function readRequest(fields: FormRecord, places: ProfileTerritory[]): ProfileSaveRequest {
-    const roles = ticked("roles");
-    const [role] = roles;
-    if (!role) throw new FieldError("Выберите хотя бы одну роль", part("fieldset:has([name=roles])"));
+  function readValues(fields: FormRecord): ProfileValues {
+    const text = (name: string) => textOf(fields[name]);
+    const chosen = ticked("roles");
+    if (chosen.length === 0) throw new FieldError("Выберите хотя бы одну роль", part("fieldset:has([name=roles])"));
     return {
-      ...fields,
-      name: textOf(fields.name),
-      invite_policy: textOf(fields.invite_policy),
-      courier: textOf(fields.courier),
-      bio: textOf(fields.bio),
-      role,
-      roles,
-      territories: places,
-      ...primaryPlace(places),
+      name: text("name"),
+      roles: chosen,
+      territories: territories.read(),
+      invite_policy: text("invite_policy"),
       invite_allow: ticked("invite_allow"),
       allow_messages: ticked("allow_messages").length > 0,
       allow_calls: ticked("allow_calls").length > 0,
+      courier: text("courier"),
+      bio: text("bio"),
     };
   }
 
@@ -144,20 +142,32 @@ export async function openProfileForm(options: ProfileFormOptions): Promise<void
     },
   });
 
+  const [identityChanges, profileChanges] = [createChanges(identity), createChanges(profileValues(profile))];
   createFormRun(app.notice)("#profileForm", async (fields) => {
+    const values = readValues(fields);
     if (!(await panel.saveInformation()))
       throw new FieldError("Проверьте тип аккаунта и лимит сведений.", part("[data-profile-caption]"));
-    const body = readRequest(fields, territories.read());
-    const { nickname, phone_visibility } = fields;
-    await write("public-identity", { nickname, phone_visibility }).catch((error: unknown) => {
+    // a newcomer has nothing yet that another device could have changed
+    const [newest, newestNames] = profile.name
+      ? await forAccount(() =>
+          Promise.all(["me", "public-identity"].map((path) => readFresh(path, owner, { fetcher }))),
+        )
+      : [account, names];
+    const nickname = textOf(fields.nickname).trim().replace(/^@/, "").toLowerCase();
+    const typed = { ...identity, nickname, phone_visibility: textOf(fields.phone_visibility) };
+    const { phone: _, ...body } = identityChanges(readIdentity(newestNames), typed).next;
+    await write("public-identity", body).catch((error: unknown) => {
       const isRefused = [400, 409].includes(statusOf(error));
       throw isRefused ? new FieldError(messageOf(error), part('[name="nickname"]')) : error;
     });
-    await write("profile", body);
+    const merged = profileChanges(profileValues(profileOf(newest) ?? {}), values).next;
+    // two devices may each have removed the role that the other has kept
+    const request = profileRequest(merged.roles.length > 0 ? merged : { ...merged, roles: values.roles });
+    await write("profile", request);
     if (fields.dating_consent) await write("dating", { action: "enable", consent: true });
     // the profile is saved: when it can't be read back now, what was sent stands for it
     const stored = await forAccount(() => readFresh("me", owner, { fetcher }).catch(orElse(null)));
-    const saved = profileOf(stored) ?? savedProfile(body);
+    const saved = profileOf(stored) ?? savedProfile(request);
     app.state.me = { id: owner, profile: saved };
     announce(window, "quilba-account-context-changed");
     void draft.forget();

@@ -1,5 +1,7 @@
+import { createChanges } from "../forms/changes";
 import { orElse, reportFault, unheard } from "../kit/faults";
 import { isRecord, messageOf } from "../kit/records";
+import { sameData } from "../kit/same-data";
 import {
   type ProfileAccountType,
   profileAccountType,
@@ -39,6 +41,13 @@ export interface ProfileIdentityOptions {
   onSaved: (saved: ProfileSaved) => void;
 }
 
+type Information = Pick<ProfileIdentityState, "caption" | "accountType">;
+
+function informationOf(details: unknown): Information {
+  const { caption, accountType }: Record<string, unknown> = isRecord(details) ? details : {};
+  return { caption: String(caption ?? ""), accountType: profileAccountType(accountType ?? "personal") };
+}
+
 const isSaved = (reply: unknown) => isRecord(reply) && reply.ok === true;
 
 /** Photo, account type and caption of one account: loads them and saves each on its own. Late answers are dropped. */
@@ -48,6 +57,7 @@ export function createProfileIdentityController(options: ProfileIdentityOptions)
   /** Goes up when a photo is chosen: the stored one that is still being loaded is then dropped. */
   let photoVersion = 0;
   let reading: Promise<unknown> = Promise.resolve();
+  let changes = createChanges(informationOf(null));
   const state: Omit<ProfileIdentityState, "captionLimit"> = {
     ready: false,
     loading: false,
@@ -86,14 +96,20 @@ export function createProfileIdentityController(options: ProfileIdentityOptions)
   async function loadDetails(): Promise<boolean> {
     const details = await options.readDetails(owner);
     if (!isOpen()) return false;
-    const { caption, accountType, avatar }: Record<string, unknown> = isRecord(details) ? details : {};
-    setState({
-      caption: String(caption ?? ""),
-      accountType: profileAccountType(accountType ?? "personal"),
-      ready: true,
-      message: "",
-    });
-    return avatar === true;
+    const information = informationOf(details);
+    changes = createChanges(information);
+    setState({ ...information, ready: true, message: "" });
+    return isRecord(details) && details.avatar === true;
+  }
+
+  /** Puts the changes over what the server has now. Null: it hasn't said yes. */
+  async function saveChanges(now: Information): Promise<Information | null> {
+    const newest = informationOf(await options.readDetails(owner));
+    // a text that another device has saved for the old type may be too long for the new one: it has to be seen
+    setState(newest);
+    const { next } = changes(newest, now);
+    const isDone = sameData(next, newest) || isSaved(await options.saveCaption(owner, next.caption, next.accountType));
+    return isDone ? next : null;
   }
 
   return {
@@ -120,19 +136,18 @@ export function createProfileIdentityController(options: ProfileIdentityOptions)
     /** True only when caption and type are saved. */
     async caption(value: unknown, type: unknown = state.accountType): Promise<boolean> {
       if (!isOpen() || !state.ready || state.captionBusy) return false;
-      let caption: string;
-      let accountType: ProfileAccountType;
+      let now: Information;
       try {
-        accountType = profileAccountType(type);
-        caption = validateProfileInformation(value, accountType);
+        const accountType = profileAccountType(type);
+        now = { caption: validateProfileInformation(value, accountType), accountType };
       } catch (error) {
         setState({ message: messageOf(error) });
         return false;
       }
       setState({ captionBusy: true, message: "Сохраняем сведения…" });
-      const reply = await options.saveCaption(owner, caption, accountType).catch(orElse(null));
-      const isDone = isOpen() && isSaved(reply);
-      if (isDone) setState({ caption, accountType, message: "Тип аккаунта и сведения сохранены.", captionBusy: false });
+      const saved = await saveChanges(now).catch(orElse(null));
+      const isDone = isOpen() && saved !== null;
+      if (isDone) setState({ ...saved, message: "Тип аккаунта и сведения сохранены.", captionBusy: false });
       else setState({ message: "Сведения не сохранены. Текст оставлен в форме.", captionBusy: false });
       if (isDone) announce("caption");
       return isDone;

@@ -111,7 +111,7 @@ export const openSection = (app: App) => ({
       if (!owner) return;
       const isCurrent = () => app.getOwner() === owner;
 
-      /** Shows a new general setting in an open profile, too, which would write the old one back. */
+      /** Shows a new general setting in an open profile, too. */
       function followProfile({ peer: whose, calls }: CommunicationPreferences): void {
         const { me } = app.state;
         if (whose !== "*" || !isCurrent() || !me?.profile) return;

@@ -26,3 +26,15 @@ test("what was saved without an answer and is taken back in the form is taken ba
     seen: { name: "Анна", phone: "2" },
   });
 });
+
+test.each([
+  ["added here", ["пн"], ["пн", "ср"], ["пн", "вт", "ср"]],
+  ["removed here", ["пн"], [], ["вт"]],
+  ["added on both sides", ["пн"], ["пн", "вт"], ["пн", "вт"]],
+  ["not touched here", ["пн"], ["пн"], ["пн", "вт"]],
+])("of two devices' ticks both count: %s", (_, shown, now, days) => {
+  const changes = createChanges({ days: shown });
+  expect(changes({ days: ["пн", "вт"] }, { days: now }).next).toEqual({ days });
+  // the same once more after a lost answer
+  expect(changes({ days }, { days: now }).next).toEqual({ days });
+});

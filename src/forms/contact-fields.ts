@@ -1,7 +1,8 @@
 import type { OwnProfile } from "../app/app";
 import { html, type Markup } from "../kit/html";
 
-const isAllowed = (value: unknown) => value !== 0 && value !== false;
+/** Whoever hasn't said no takes messages and calls. */
+export const isAllowed = (value: unknown) => value !== 0 && value !== false;
 
 /** The fields that say who may write and call, for the profile and for everything that is answered in the same way. */
 export const contactFields = (
