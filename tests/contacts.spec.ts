@@ -215,7 +215,6 @@ test("an edit that was left takes over what has changed since, and saves only wh
   await expect(comment).toHaveValue("Электрик");
   // and once more, while the form stands open
   service.change(({ run }) => run("update address_book set name = 'Антон Ильич' where id = 'c0'"));
-  await page.clock.setSystemTime(Date.now() + 3_600_000);
   await save.click();
   await expect(status(page)).toHaveText(/^Сохранено только/);
   const anton = { name: "Антон Ильич", phone: "+79160001422", comment: "Электрик" };
@@ -228,6 +227,13 @@ test("an edit that was left takes over what has changed since, and saves only wh
   await save.click();
   await expect(status(page)).toHaveText(/^Сохранено только/);
   expect(book()).toEqual([anton, { name: "Соня", phone: "+79051000001", comment: "Переплёт" }]);
+
+  await choose(page, "Антон Ильич", "Изменить");
+  await comment.fill("Сантехник");
+  service.change(({ run }) => run("delete from address_book where id = 'c0'"));
+  await save.click();
+  await expect(status(page)).toHaveText(/^Сохранено только/);
+  expect(book()).toContainEqual({ ...anton, comment: "Сантехник" });
 });
 
 test("the edit of a second contact doesn't throw away what was typed about the first", async ({

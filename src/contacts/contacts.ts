@@ -121,9 +121,9 @@ async function startAddressBook(): Promise<void> {
     form: part("#form"),
     tell,
     async refresh() {
-      if (!isRecent()) await load();
-      if (!isRecent()) throw new Error(unreachable);
-      form.follow(contacts);
+      const newest = await book.read();
+      if (!newest.isFresh) throw new Error(unreachable);
+      form.follow(newest.contacts);
     },
     save: book.save,
     async onSaved(saved) {
