@@ -177,18 +177,19 @@ export function needCurrent({ one }: Service, { id }: Session): void {
   if (!isCurrent) throw accountChanged();
 }
 
+/** Requires a signed-in account, and the one that the page names: another tab may have switched to a second one. */
 export function needSession(service: Service, context: Context): Session {
   const session = readSession(service, context);
   if (!session) throw new Refusal(401, "Войдите в аккаунт.");
+  const expected = context.req.header("x-quilba-account");
+  if (expected !== undefined && expected !== session.account) throw accountChanged();
   return session;
 }
 
-/** Requires a signed-in account, and the one that the page expects. */
+/** Lets only signed-in accounts through. */
 export function requireAccount(service: Service): MiddlewareHandler<Env> {
   return async (context, next) => {
     const session = needSession(service, context);
-    const expected = context.req.header("x-quilba-account");
-    if (expected !== undefined && expected !== session.account) throw accountChanged();
     context.set("session", session);
     context.set("account", session.account);
     await next();

@@ -305,6 +305,85 @@ test("an old tab changes nothing in the account that was switched to", async ({ 
   expect((await ask(other, "/api/privacy", owners.Егор)).data.blocks).toEqual([]);
 });
 
+test("an old account page writes nothing into the account that another tab has opened", async ({
+  page,
+  browser,
+  context,
+  service,
+}) => {
+  const anna = await service.signIn(context, "Анна");
+  const elsewhere = await browser.newContext();
+  for (const name of ["Анна", "Борис"]) await service.signIn(elsewhere, name);
+  await elsewhere.close();
+  const refusal = "Аккаунт изменился. Обновите экран.";
+
+  // in each of Anna's tabs a code is on its way
+  await page.goto(`${service.address}/account`);
+  await expect(page.getByRole("button", { name: "Включить PIN" })).toBeVisible();
+  await requestCode(page, "first@mail.example");
+  const security = await context.newPage();
+  await security.goto(`${service.address}/demo-security.html`);
+  const askForReserve = async (contact: string) => {
+    await security.getByLabel("Резервная почта").fill(contact);
+    for (const box of await security.getByRole("checkbox").all()) await box.check();
+    await security.getByRole("button", { name: "Получить код" }).click();
+  };
+  await askForReserve("second@mail.example");
+  await expect(security.getByLabel("Код из письма")).toBeVisible();
+
+  const boris = service.change(({ one }) => one<{ id: string }>("select id from accounts where name = 'Борис'"))?.id;
+  if (!boris) throw new Error("no Boris");
+  addContact(service, boris, "boris@mail.example");
+  const other = await context.newPage();
+  await other.goto(`${service.address}/login?switch=1`);
+  await requestCode(other, "boris@mail.example");
+  await enterCode(other, service.codeFor("boris@mail.example"));
+  await inApp(other);
+  const readWritten = () =>
+    service.change(({ all }) => [
+      all("select contact, account from logins order by contact"),
+      all("select account from pins"),
+      all("select id, account from sessions order by id"),
+    ]);
+  const before = readWritten();
+
+  const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
+  const askForCode = async () => {
+    await press("Выбрать другой способ");
+    await page.getByLabel("Почта или телефон").fill("third@mail.example");
+    await press("Получить код");
+  };
+  const setPin = async () => {
+    for (const label of ["Новый PIN · 4 цифры", "Повторите новый PIN"]) await page.getByLabel(label).fill("2468");
+    await press("Включить PIN");
+  };
+  for (const write of [
+    () => enterCode(page, service.codeFor("first@mail.example")),
+    askForCode,
+    setPin,
+    () => press("Завершить сеанс"),
+    () => press("Выйти здесь"),
+    () => press("Выйти на всех устройствах"),
+  ]) {
+    await page.locator("#error").evaluate((line) => line.replaceChildren());
+    await write();
+    await expect(page.locator("#error")).toHaveText(refusal);
+  }
+  const status = security.locator("#reserveStatus");
+  await security.getByLabel("Код из письма").fill(service.codeFor("second@mail.example"));
+  await security.getByRole("button", { name: "Подтвердить почту" }).click();
+  await expect(status).toHaveText(refusal);
+  await security.getByRole("button", { name: "Запросить новый код" }).click();
+  await askForReserve("fourth@mail.example");
+  await expect(status).toHaveText(refusal);
+  expect(readWritten()).toEqual(before);
+
+  // a press on a name means the account with that name
+  await savedAccount(page, "Анна").getByRole("button", { name: "Переключиться" }).click();
+  await inApp(page);
+  expect((await ask(page, "/api/me")).data.id).toBe(anna);
+});
+
 test("a profile that was being filled when another window changed the account is there at the next sign-in", async ({
   page,
   context,

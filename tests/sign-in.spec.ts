@@ -73,6 +73,9 @@ test("registration by a call", async ({ page, service }) => {
   await expect(page.locator("#dial")).toHaveAttribute("href", /^tel:\+\d{11}$/);
   // a file on this machine stands for the call
   writeFileSync(service.codeFor("+79161234567"), "");
+  await expect(
+    page.getByText("На другом устройстве этот аккаунт откроют только PIN или резервная почта"),
+  ).toBeVisible();
   await skipReserve(page);
   await expectSignedIn(page);
 });

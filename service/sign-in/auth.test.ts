@@ -7,6 +7,13 @@ import { openTestService, type TestBrowser } from "../test-service";
 const consents = { version: "2026-10-13.2", terms: true, personalData: true };
 const minute = 60_000;
 
+/** The answer to a registration by number. The page must say in time that the number alone won't do elsewhere. */
+const byNumber = {
+  ok: true,
+  newAccount: true,
+  warning: expect.stringMatching(/^На другом устройстве этот аккаунт откроют только PIN или резервная почта/),
+};
+
 type World = ReturnType<typeof openTestService>;
 
 /** Requests a code for a contact and returns the reply to the correct code. */
@@ -196,7 +203,9 @@ test("a call confirms a number, and asking too early changes nothing", async () 
   expect((await browser.post("/auth/call-status", status)).body).toEqual({ pending: true });
   expect((await browser.post("/auth/verify", status)).status).toBe(400);
   world.call(world.codeFor(phone));
-  expect((await browser.post("/auth/call-status", status)).body).toEqual({ ok: true, newAccount: true });
+  for (const _ of ["first", "repeated"]) {
+    expect((await browser.post("/auth/call-status", status)).body).toEqual(byNumber);
+  }
 });
 
 test("a number alone opens its account only in a browser that had it open", async () => {
@@ -222,7 +231,7 @@ test("a number alone opens its account only in a browser that had it open", asyn
   const anew = { choiceTicket, action: "new", confirmNewAccount: true, consents };
   expect((await stranger.post("/auth/phone-account-choice", { ...anew, consents: null })).status).toBe(400);
   for (const _ of ["first", "repeated"]) {
-    expect((await stranger.post("/auth/phone-account-choice", anew)).body).toEqual({ ok: true, newAccount: true });
+    expect((await stranger.post("/auth/phone-account-choice", anew)).body).toEqual(byNumber);
   }
   expect(await accountOf(stranger)).not.toBe(account);
   expect(await accountOf(old)).toBe(account);
@@ -316,6 +325,46 @@ test("a contact is added only to the account that asked, and never taken from an
   const taken = await browser.post("/auth/request", { ...link, contact: "taken@mail.example" });
   const body = { challenge: taken.body.challenge, code: world.codeFor("taken@mail.example") };
   expect((await browser.post("/auth/verify", body)).status).toBe(409);
+});
+
+test("a page that names its account changes no other one, and an older page names none", async () => {
+  const world = openTestService();
+  const browser = world.browser();
+  await confirm(world, browser, "one@mail.example");
+  const first = { "x-quilba-account": await accountOf(browser) };
+  const contact = "new@mail.example";
+  const link = { channel: "email", contact, purpose: "link", consents };
+  const asked = await browser.post("/auth/request", link, first);
+  const code = { challenge: asked.body.challenge, code: world.codeFor(contact) };
+  await confirm(world, browser, "two@mail.example");
+  const account = await accountOf(browser);
+  const [{ id: session }] = (await browser.get("/auth/sessions")).body;
+  const refused = { status: 409, body: { error: "Аккаунт изменился. Обновите экран." } };
+  for (const [path, body] of [
+    ["request", link],
+    ["verify", code],
+    ["pin", { account, currentPin: "", newPin: "2468" }],
+    ["session-revoke", { id: session, expectedSession: session }],
+    ["logout", { all: true, expectedSession: session }],
+  ] as const)
+    expect(await browser.post(`/auth/${path}`, body, first), path).toMatchObject(refused);
+  for (const path of ["sessions", "contacts", "pin"])
+    expect(await browser.get(`/auth/${path}`, first), path).toMatchObject(refused);
+  expect((await browser.get("/auth/contacts")).body).toEqual(["two@mail.example"]);
+  expect((await browser.get("/auth/pin")).body).toEqual({ account, enabled: false });
+  expect((await confirm(world, browser, contact, { purpose: "link" })).reply).toEqual({ ok: true });
+});
+
+test("an address that opens the account already isn't asked for again", async () => {
+  const world = openTestService();
+  const browser = world.browser();
+  const contact = "main@mail.example";
+  await confirm(world, browser, contact);
+  const link = { channel: "email", contact, purpose: "link", consents };
+  expect(await browser.post("/auth/request", link)).toMatchObject({
+    status: 409,
+    body: { error: "Этот контакт уже открывает этот аккаунт. Укажите другой." },
+  });
 });
 
 test("several accounts stay signed in on one browser", async () => {

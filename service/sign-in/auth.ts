@@ -4,18 +4,9 @@ import { join } from "node:path";
 import type { Context, Hono } from "hono";
 import { isRecord } from "../../src/kit/records";
 import { readBody, textOf } from "../body";
-import { pause, Refusal } from "../refusal";
+import { accountChanged, pause, Refusal } from "../refusal";
 import type { Service } from "../service";
-import {
-  browserOf,
-  type Env,
-  hashOf,
-  needSession,
-  openSession,
-  readBrowser,
-  readSession,
-  renewBrowser,
-} from "../session";
+import { browserOf, type Env, hashOf, needSession, openSession, readBrowser, renewBrowser } from "../session";
 import { channelOf, countEvent } from "../statistics/event-counts";
 import { awaitNewcomer, greetNewcomer } from "../statistics/statistics";
 import { checkPin, hasPin, inTurn, pauseAfter, tooManyTries } from "./pin-codes";
@@ -212,15 +203,27 @@ export function routes(app: Hono<Env>, service: Service): void {
     return row;
   }
 
-  function createAccount(context: Context, row: SignIn): { warning?: string } {
+  /** The answer to a registration. It is the same when the page asks again after a lost reply. */
+  function welcomed({ opens, nickname, contact }: SignIn): Record<string, unknown> {
+    const isTaken = nickname !== null && !one("select 1 from accounts where id = ? and nickname = ?", opens, nickname);
+    const warnings = [
+      isTaken && `Ник @${nickname} уже занят. Выберите другой в профиле.`,
+      isPhone(contact) &&
+        "На другом устройстве этот аккаунт откроют только PIN или резервная почта, одного номера мало. Их можно добавить и позже в разделе «Вход и безопасность».",
+    ].filter(Boolean);
+    return { ok: true, newAccount: true, ...(warnings.length > 0 && { warning: warnings.join(" ") }) };
+  }
+
+  function createAccount(context: Context, row: SignIn): Record<string, unknown> {
     const account = randomUUID();
     const isTaken = row.nickname !== null && one("select 1 from accounts where nickname = ?", row.nickname);
     run("insert into accounts (id, created, nickname) values (?, ?, ?)", account, now(), isTaken ? null : row.nickname);
     run("insert or replace into logins (contact, account, confirmed) values (?, ?, ?)", row.contact, account, now());
     run("update sign_ins set opens = ?, is_new = 1 where id = ?", account, row.id);
     service.welcome(account);
-    finish(context, { ...row, opens: account, is_new: 1 });
-    return isTaken ? { warning: `Ник @${row.nickname} уже занят. Выберите другой в профиле.` } : {};
+    const created = { ...row, opens: account, is_new: 1 };
+    finish(context, created);
+    return welcomed(created);
   }
 
   function finish(context: Context, row: SignIn): void {
@@ -237,9 +240,7 @@ export function routes(app: Hono<Env>, service: Service): void {
 
   /** Adds a confirmed contact to the account that has asked for it. */
   function link(context: Context, { asker, contact }: SignIn): void {
-    if (readSession(service, context)?.account !== asker) {
-      throw new Refusal(409, "Аккаунт изменился. Повторите привязку.");
-    }
+    if (needSession(service, context).account !== asker) throw accountChanged();
     const owner = one<{ account: string }>("select account from logins where contact = ?", contact);
     if (owner && owner.account !== asker) throw new Refusal(409, "Этот контакт уже привязан к другому аккаунту.");
     if (!owner) run("insert into logins (contact, account, confirmed) values (?, ?, ?)", contact, asker, now());
@@ -261,12 +262,12 @@ export function routes(app: Hono<Env>, service: Service): void {
       }
       if (row.is_done) {
         finish(context, row);
-        return { ok: true, ...(row.is_new && { newAccount: true }) };
+        return row.is_new ? welcomed(row) : { ok: true };
       }
       const owner = one<{ account: string }>("select account from logins where contact = ?", row.contact)?.account;
       if (!owner) {
         if (row.purpose === "recover") throw lost();
-        return { ok: true, newAccount: true, ...createAccount(context, row) };
+        return createAccount(context, row);
       }
       const needsPin = hasPin(service, owner);
       // a phone number may have a new owner, so it opens the account by itself only in browsers that have used it
@@ -294,6 +295,9 @@ export function routes(app: Hono<Env>, service: Service): void {
       throw new Refusal(400, "Для восстановления укажите подтверждённую резервную почту.");
     }
     const asker = purpose === "link" ? needSession(service, context).account : null;
+    if (asker && one("select 1 from logins where contact = ? and account = ?", contact, asker)) {
+      throw new Refusal(409, "Этот контакт уже открывает этот аккаунт. Укажите другой.");
+    }
     const isRegistration = purpose === "login" && body.enrollment === "register";
     const nickname = isRegistration ? readNickname(service, body.nickname) : null;
 
@@ -411,7 +415,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       if (!row.is_new) throw new Refusal(400, "Подтвердите номер заново.");
       return context.json(enter(context, row));
     }
-    return context.json(atomic(() => ({ ok: true, newAccount: true, ...createAccount(context, row) })));
+    return context.json(atomic(() => createAccount(context, row)));
   });
 
   app.post("/auth/phone-account-choice-cancel", async (context) => {

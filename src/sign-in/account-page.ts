@@ -14,8 +14,10 @@ import { type ContactFlow, createContactFlow } from "./contact-flow";
 import type { ContactForm } from "./contact-form";
 import { explainEndedSession } from "./ended-session";
 import { part, report, say } from "./login-view";
+import { createOwnCalls } from "./own-calls";
 import { mountOwnContacts } from "./own-contacts";
 import { mountRecentContacts } from "./recent-contacts";
+import { currentOwner } from "./saved-accounts";
 import { showSavedAccounts } from "./saved-accounts-ui";
 import { leadLinksOn, wayOn } from "./way-in";
 
@@ -116,11 +118,12 @@ export async function startAccountPage({
   replacePage = (next) => location.replace(next),
   reload = () => location.reload(),
 }: AccountPageOptions = {}): Promise<void> {
-  const call: AuthCall = (action, data) => authRequest(action, data, { fetcher });
   const isSignIn = address.pathname === "/login";
+  const browserCall: AuthCall = (action, data, options) => authRequest(action, data, { fetcher, ...options });
   const start = part("start");
   leadLinksOn(address);
-  if (!isSignIn && address.searchParams.has("pin-offer") && (await offerPin(call))) return;
+  if (!isSignIn && address.searchParams.has("pin-offer") && (await offerPin(browserCall))) return;
+  const { call, owner } = createOwnCalls(browserCall, async () => (isSignIn ? undefined : currentOwner(browserCall)));
   const leave = (next: string) => leavePage(wayOn(address, next));
 
   let showContacts: (() => Promise<void>) | undefined;
@@ -136,14 +139,16 @@ export async function startAccountPage({
 
   async function showAccounts(): Promise<void> {
     // the page also works without the list of accounts
-    const list = await showSavedAccounts({ start, call, report, fetcher, navigate: leave }).catch(orElse(null));
+    const list = await showSavedAccounts({ start, call: browserCall, report, fetcher, navigate: leave }).catch(
+      orElse(null),
+    );
     if (contacts && list) contacts.hidden = true;
   }
 
   const accountsShown = isSignIn && showAccounts();
 
   async function loadChannels(): Promise<void> {
-    flow.form.setChannels(await call("config"));
+    flow.form.setChannels(await browserCall("config"));
     if (!flow.form.isTouched) preferCall(flow.form);
   }
 
@@ -172,7 +177,8 @@ export async function startAccountPage({
     start.before(elementOf(addAccount()));
     showContacts = mountOwnContacts(start, call);
     const logout = part<HTMLButtonElement>("logout");
-    const isSignedIn = await mountActiveSessions({ logout, call, report, leavePage: replacePage }).load();
+    const sessions = mountActiveSessions({ logout, call, readOwner: owner, report, leavePage: replacePage });
+    const isSignedIn = await sessions.load();
     if (!isSignedIn) return;
     logout.hidden = false;
   }

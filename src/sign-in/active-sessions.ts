@@ -4,13 +4,14 @@ import { createAccountExit } from "./account-exit";
 import type { AuthCall } from "./auth-request";
 import { type AuthSession, currentSessionId, readAuthSessions } from "./auth-session";
 import { confirmAccountExit } from "./confirm-account-exit";
-import { loadSavedAccounts } from "./saved-accounts";
 import { type SessionBoundExitOptions, sessionBoundExit } from "./session-bound-exit";
 
 export interface ActiveSessionsOptions {
   /** The button that signs out everywhere. The list is inserted before it. */
   logout: HTMLButtonElement;
   call: AuthCall;
+  /** Tells the account of the page, to which the sessions belong. */
+  readOwner: () => Promise<string | undefined>;
   /** Writes the error line of the page; an empty text clears it. */
   report: (message: string) => void;
   /** Opens another page without an entry in the history. */
@@ -28,13 +29,12 @@ const sessionRow = ({ id, current, expires }: AuthSession): Markup => html`<div 
   <button type="button" data-session="${id}">${current ? "Выйти здесь" : "Завершить сеанс"}</button></div>`;
 
 /** Lists the sessions of the account, with a button to end each one and one to end all. */
-export function mountActiveSessions({ logout, call, report, leavePage }: ActiveSessionsOptions) {
+export function mountActiveSessions({ logout, call, readOwner, report, leavePage }: ActiveSessionsOptions) {
   const section = elementOf(frame());
   const refresh = section.querySelector("button") as HTMLButtonElement;
   const rows = section.querySelector("div") as HTMLElement;
   const exit = createAccountExit({ call });
   let sessions: AuthSession[] = [];
-  /** The account to which the sessions belong. */
   let owner = "";
   logout.before(section);
 
@@ -46,7 +46,7 @@ export function mountActiveSessions({ logout, call, report, leavePage }: ActiveS
     report("");
     try {
       sessions = await readSessions();
-      owner = (await loadSavedAccounts(call)).find(({ current }) => current)?.owner ?? "";
+      owner = (await readOwner()) ?? "";
       fill(rows, html`${sessions.map(sessionRow)}`);
     } catch (error) {
       if (statusOf(error) === 401) {

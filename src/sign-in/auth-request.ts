@@ -37,10 +37,15 @@ export class AuthRequestError extends Error {
   }
 }
 
-/** A function like `authRequest`, which the components of the sign-in receive. */
-export type AuthCall = (action: string, data?: unknown) => Promise<unknown>;
+/** The account for which a request is meant. The server refuses it when another one is signed in. */
+export interface NamedAccount {
+  account?: string;
+}
 
-export interface AuthRequestOptions {
+/** A function like `authRequest`, which the components of the sign-in receive. */
+export type AuthCall = (action: string, data?: unknown, options?: NamedAccount) => Promise<unknown>;
+
+export interface AuthRequestOptions extends NamedAccount {
   fetcher?: Fetcher;
   timeoutMs?: number;
   monotonicNow?: () => number;
@@ -50,15 +55,16 @@ export interface AuthRequestOptions {
 export async function authRequest(
   action: string,
   data?: unknown,
-  { fetcher, timeoutMs, monotonicNow = () => performance.now() }: AuthRequestOptions = {},
+  { fetcher, timeoutMs, monotonicNow = () => performance.now(), account }: AuthRequestOptions = {},
 ): Promise<unknown> {
   const isWrite = data !== undefined;
   if (!(isWrite ? writes : reads).has(action)) throw new Error("Неизвестное действие входа");
   if (isWrite && leavesAccount.has(action)) askDevice(window.QuilbaDevice, "revokePushRefresh");
 
+  const headers: Record<string, string> = account ? { "x-quilba-account": account } : {};
   const options: RequestInit = isWrite
-    ? { method: "POST", headers: { "content-type": "application/json" }, body: JSON.stringify(data) }
-    : { cache: "no-store" };
+    ? { method: "POST", headers: { ...headers, "content-type": "application/json" }, body: JSON.stringify(data) }
+    : { headers, cache: "no-store" };
   const started = monotonicNow();
   const { response, data: reply } = await requestJson(`/auth/${action}`, options, {
     fetcher,

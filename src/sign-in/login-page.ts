@@ -50,7 +50,7 @@ export function startLoginPage({
   leave = (address) => location.assign(address),
 }: LoginPageOptions = {}): void {
   const life = createLifetime();
-  const call: AuthCall = (action, data) => authRequest(action, data, { fetcher });
+  const call: AuthCall = (action, data, options) => authRequest(action, data, { fetcher, ...options });
   let mode: Mode = "register";
   /** True while a request runs; the page sends one at a time. */
   let pending = false;

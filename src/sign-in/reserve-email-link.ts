@@ -8,6 +8,7 @@ import { consentRecord } from "./consent-record";
 import { authRetryKey } from "./login-choice";
 import { writeTimeLeft } from "./login-view";
 import { createLoginWaits } from "./login-waits";
+import { createOwnCalls } from "./own-calls";
 import {
   type ConfirmedEmail,
   createReserveEmailLink,
@@ -56,7 +57,8 @@ export function offerReserveEmail(
   (document.querySelector("main") ?? document.body).append(section);
 
   const life = createLifetime();
-  const link = createReserveEmailLink(options);
+  const { call } = createOwnCalls(options.call, options.readOwner);
+  const link = createReserveEmailLink({ ...options, call });
   const key = () => authRetryKey("email", email.value);
   const hasConsents = () => boxes.every((box) => box.checked);
   let isBusy = false;
@@ -66,7 +68,7 @@ export function offerReserveEmail(
   }
 
   const waits = createLoginWaits({
-    call: options.call,
+    call,
     storage: browserAuthRetryStorage(),
     name: "reserve",
     line: status,

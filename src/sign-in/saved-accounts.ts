@@ -25,3 +25,7 @@ export function readSavedAccounts(reply: unknown): SavedAccount[] {
 /** Reads the list, which the server also gives when nobody is signed in. */
 export const loadSavedAccounts = async (call: AuthCall): Promise<SavedAccount[]> =>
   readSavedAccounts(await call("accounts"));
+
+/** The account that this browser works in; undefined when nobody is signed in. */
+export const currentOwner = async (call: AuthCall): Promise<string | undefined> =>
+  (await loadSavedAccounts(call)).find(({ current }) => current)?.owner;

@@ -9,6 +9,7 @@ import { type AuthCall, authRequest } from "./auth-request";
 import { createAuthRetryCountdown } from "./auth-retry-countdown";
 import { consentRecord } from "./consent-record";
 import { part, say } from "./login-view";
+import { createOwnCalls } from "./own-calls";
 import { mountOwnContacts } from "./own-contacts";
 import { createReserveEmailLink } from "./reserve-email-confirmation";
 
@@ -23,9 +24,13 @@ class SignedOut extends Error {
   }
 }
 
-/** Reads the signed-in account from the server; a copy on the device could be outdated. */
-async function readOwner(fetcher?: Fetcher): Promise<string> {
-  const account = await readFresh("me", null, { fetcher }).catch((error: unknown) => {
+/**
+ * Reads the signed-in account from the server; a copy on the device could be outdated. Fails when it isn't the
+ * `expected` one any more.
+ */
+async function readOwner(fetcher?: Fetcher, expected: string | null = null): Promise<string> {
+  const account = await readFresh("me", expected, { fetcher }).catch((error: unknown) => {
+    if (statusOf(error) === 409) throw error;
     throw statusOf(error) === 401 ? new SignedOut() : new Error("Подключитесь и подтвердите вход");
   });
   if (isRecord(account) && typeof account.id === "string" && account.id) return account.id;
@@ -49,11 +54,12 @@ export async function mountSecurityPage(
   const status = part("reserveStatus");
   const pauseKey = "reserve";
   const pauseText = "Повторите через ";
-  const showContacts = mountOwnContacts(part("otherPages"), call);
+  const own = createOwnCalls(call, () => readOwner(fetcher));
+  const showContacts = mountOwnContacts(part("otherPages"), own.call);
   let isReady = false;
   let isBusy = false;
 
-  const link = createReserveEmailLink({ call, readOwner: () => readOwner(fetcher) });
+  const link = createReserveEmailLink({ call: own.call, readOwner: async () => readOwner(fetcher, await own.owner()) });
   const countdown = createAuthRetryCountdown({
     onTick(seconds) {
       if (seconds > 0) showStatus(`${pauseText}${inSeconds(seconds)}.`);
@@ -123,7 +129,7 @@ export async function mountSecurityPage(
   }
 
   async function checkAccount(): Promise<void> {
-    await readOwner(fetcher);
+    await own.owner();
     if (life.ended) return;
     isReady = true;
     void showContacts();
