@@ -169,6 +169,17 @@ test("who takes a message back takes no room any more with what has arrived of i
   expect((await chunk(id, 1024 * 1024)).status).toBe(410);
 });
 
+test("a file that came in pieces for a message that was taken back can be deleted at once, and goes by itself", async () => {
+  const id = await uploadAll();
+  for (const name of ["seal", "publish"]) await step(name, id);
+  const remove = async () => (await anna.post("/api/storage/delete", { id, confirm: true })).status;
+  expect(await remove()).toBe(409);
+  await anna.post("/api/message-cancel", { scope: "chat", target: "boris", id: form.requestId });
+  expect((await anna.get("/api/storage")).body.files).toMatchObject([{ id, referenced: false }]);
+  runHourly(world.service);
+  expect([existsSync(pathOf(world.service, id)), await remove()]).toEqual([false, 404]);
+});
+
 test("cancelled, published and expired stages say what they are", async () => {
   const cancel = (requestId: string) => anna.post("/api/upload-staging/cancel", { confirm: true, requestId });
   const early = await cancel("never-seen-before");

@@ -31,6 +31,11 @@ export function needSpace(service: Service, account: string, bytes: number): voi
   throw new Refusal(413, "Память аккаунта заполнена. Освободите место в разделе «Хранилище».", { code: "quota" });
 }
 
+/** SQL: the files that devices have uploaded, whole or in pieces, each with the message or the status that it came for. */
+export const uploads = `(
+  select account, key as message, json_extract(reply, '$.id') as file from calls_done where call = 'upload'
+  union all select account, request, id from stages where state = 'published')`;
+
 /** How long a file waits for its message. Then its owner may delete it, and the device uploads it again if need be. */
 const waitingMs = 7 * 86_400_000;
 
@@ -40,10 +45,8 @@ const waitingMs = 7 * 86_400_000;
  */
 const isNeeded = `(${isShownSomewhere("files.id")} or (created > @now - ${waitingMs}
   and id not in (select file from archived_files) and id not in (select id from unused_files)
-  and id in (
-    select json_extract(reply, '$.id') from calls_done where account = @account and call = 'upload'
-      and key not in (select message from cancelled where account = @account)
-    union all select id from stages where account = @account and state = 'published')))`;
+  and id in (select file from ${uploads} where account = @account
+    and message not in (select message from cancelled where account = @account))))`;
 
 interface OwnFile {
   id: string;

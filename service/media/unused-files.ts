@@ -1,6 +1,6 @@
 import type { Service } from "../service";
 import { isReferenced, removeFile } from "./files";
-import { isArchived } from "./storage";
+import { isArchived, uploads } from "./storage";
 
 /**
  * Deletes files when their last message, note or publication has been deleted or has expired. A file that was never
@@ -25,9 +25,8 @@ export function afterHourly(service: Service): void {
   const { all, run } = service;
   // the message was cancelled while its file was being uploaded
   run(
-    `insert or ignore into unused_files select files.id from cancelled
-       join calls_done on calls_done.account = cancelled.account and call = 'upload' and key = message
-       join files on files.id = json_extract(reply, '$.id')`,
+    `insert or ignore into unused_files
+       select files.id from cancelled join ${uploads} using (account, message) join files on files.id = file`,
   );
   for (const { id } of all<{ id: string }>("select id from unused_files")) {
     if (!isReferenced(service, id) && !isArchived(service, id)) removeFile(service, id);
