@@ -292,7 +292,10 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
     async outgoing(thread: OpenThread, attachment: ComposerAttachment) {
       const { draftRevision } = attachment;
       if (!(await attachment.saved)) {
-        const { storage } = attachment;
+        const { storage, isLarge, file } = attachment;
+        // the page has the bytes, and a message that finds no room is sent at once
+        if (storage.state === "failed" && storage.reason && !isLarge && file instanceof File)
+          return fieldsOf(attachment);
         if (storage.state === "changed") throw new Error(fileChanged);
         throw new Error(
           storage.state === "refused" ? storage.text : "Не удалось сохранить вложение. Не закрывайте экран.",
@@ -314,8 +317,8 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
       queued.catch(() => follow(thread)).catch(unheard);
     },
 
-    /** Removes the file of a message that an earlier version of the app has sent, once the message has arrived. */
-    async arrived(thread: OpenThread, media: string): Promise<void> {
+    /** Removes the file of a message that was sent without the queue, once it has arrived. `media`: see `uploaded`. */
+    async arrived(thread: OpenThread, media: string | null): Promise<void> {
       const attachment = get(thread);
       if (attachment?.uploaded !== media) return;
       const { draftRevision } = attachment;

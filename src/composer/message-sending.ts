@@ -3,10 +3,10 @@ import { isReadOnly } from "../chats/channel-compose-policy";
 import { byOpening, type OpenThread } from "../chats/open-thread";
 import { createChain } from "../kit/chain";
 import { unheard } from "../kit/faults";
-import { uuid } from "../kit/ids";
+import { isRecord } from "../kit/records";
 import { entrust } from "../outbox/entrusted-texts";
 import type { QueuedMessageRow } from "../outbox/message-queue-view";
-import type { OutgoingMessage } from "../outbox/outgoing-message";
+import { messageId, type OutgoingMessage } from "../outbox/outgoing-message";
 import { type ClaimedDevice, claimDeviceOfPage } from "../store/device-claim";
 import { type ComposerAttachment, type ComposerAttachments, fieldsOf } from "./composer-attachment";
 import type { GetLargeFiles } from "./composer-files";
@@ -15,7 +15,9 @@ import type { ThreadDrafts } from "./thread-drafts";
 export interface MessageSendingOptions {
   app: App;
   device: ClaimedDevice;
-  /** Resolves when the message is saved on the device; fails with a text for the user. */
+  /**
+   * Resolves when the message is saved on the device, or sent where that has no room; fails with a text for the user.
+   */
   enqueue: (message: OutgoingMessage) => Promise<unknown>;
   getLargeFiles: GetLargeFiles;
   drafts: ThreadDrafts;
@@ -25,18 +27,20 @@ export interface MessageSendingOptions {
   showPendingSend: (thread: OpenThread) => Promise<void>;
   refreshQueued: (thread: OpenThread) => Promise<void>;
   showNewest: (thread: OpenThread) => Promise<void>;
+  /** Reads the page of the conversation anew. */
+  readPage: (thread: OpenThread) => Promise<void>;
   syncQueue: () => void;
   renderChatList: () => void;
 }
 
 /** The row of a message that the queue hasn't stored yet. */
 function waitingRow(
+  id: string,
   sender: string,
   text: string,
   replyTo: string | null,
   attachment: ComposerAttachment | null,
 ): QueuedMessageRow {
-  const id = uuid();
   // for a large file the bubble shows the progress instead of a preview
   const localUrl = (!attachment?.isLarge && attachment?.url) || null;
   return {
@@ -54,6 +58,9 @@ function waitingRow(
     ...(attachment?.isLarge && { largeAttachment: true, fileBytes: attachment.file.size }),
   };
 }
+
+/** Whether the message has arrived before it could wait in the queue. */
+const isSent = (taken: unknown): boolean => isRecord(taken) && isRecord(taken.entry) && taken.entry.status === "sent";
 
 export function createMessageSending(options: MessageSendingOptions) {
   const { app, device, enqueue, getLargeFiles, drafts, attachments, showLeaving, refreshQueued, renderChatList } =
@@ -111,7 +118,7 @@ export function createMessageSending(options: MessageSendingOptions) {
       if (!isStill() || attachments.parts?.selected(thread) !== attachment) return;
     }
     const { revision, earlier, reply } = drafts.toSend(thread, body);
-    const row = waitingRow(owner, body, reply?.id ?? null, attachment);
+    const row = waitingRow(messageId(revision), owner, body, reply?.id ?? null, attachment);
     const { id, replyTo } = row;
     // one after another, so that several quick messages keep their order
     const message = { owner, ...address, chatName, id, body, revision, earlier, replyTo };
@@ -130,8 +137,9 @@ export function createMessageSending(options: MessageSendingOptions) {
     // the user may be reading older messages or searching, and must see the new message
     options.showNewest(thread).catch(unheard);
     renderChatList();
+    let taken: unknown;
     try {
-      await queued;
+      taken = await queued;
     } catch (error) {
       drafts.putBack(thread, sent);
       hideLeaving();
@@ -140,6 +148,10 @@ export function createMessageSending(options: MessageSendingOptions) {
     }
     thread.life.own(() => URL.revokeObjectURL(attachment?.url ?? ""));
     if (app.getOwner() !== owner) return;
+    if (isSent(taken)) {
+      await options.readPage(thread).catch(unheard);
+      return hideLeaving();
+    }
     await refreshQueued(thread);
     hideLeaving();
     if (thread.isOpen()) thread.part("syncStatus").textContent = "Сохранено на устройстве · ожидает отправки";

@@ -19,7 +19,8 @@ export interface PendingSendsOptions {
 }
 
 /**
- * Handles the last message that an earlier version of the app has sent from here, if it isn't known to have arrived.
+ * Handles messages that aren't known to have arrived: one that left a full device without an answer, and the last one
+ * that an earlier version of the app has sent from here.
  */
 export function createPendingSends({ app, device, drafts, attachments, sentDraft, outbox }: PendingSendsOptions) {
   const known = byOpening((): { send: LegacyOutboxSend | null } => ({ send: null }));
@@ -60,6 +61,14 @@ export function createPendingSends({ app, device, drafts, attachments, sentDraft
     async reconcile(thread: OpenThread, { messages }: ThreadPage): Promise<void> {
       const { owner, address } = thread;
       const { scope, target } = address;
+      const { revision } = drafts.get(thread);
+      if (revision && messages.some(({ id, sender, deleted }) => id === revision && sender === owner && !deleted)) {
+        // it was sent from a full device, and its answer was lost
+        drafts.clear(thread);
+        const file = attachments.parts?.selected(thread);
+        if (file) await attachments.parts?.arrived(thread, file.uploaded);
+        await sentDraft(owner, scope, target, revision).catch(unheard);
+      }
       if (known(thread).send?.status !== "pending") return;
       const identity = await captureIdentity(device, owner);
       if (!identity) return;

@@ -2,7 +2,7 @@ import type { App } from "../app/app";
 import { byOpening, type OpenThread } from "../chats/open-thread";
 import { orElse, unheard } from "../kit/faults";
 import { uuid } from "../kit/ids";
-import { messageOf } from "../kit/records";
+import { isOutOfRoom, messageOf } from "../kit/records";
 import type { InboxRow } from "../model/chat-records";
 import { entrust } from "../outbox/entrusted-texts";
 import type { LegacyOutboxSend } from "../outbox/message-outbox";
@@ -32,6 +32,8 @@ export interface ThreadDraft {
   leaving: Map<string, Promise<unknown>>;
   /** Whether another window has a newer text. This one is then saved as a copy, and not sent to the server. */
   conflict: boolean;
+  /** Whether the device had no room for the last change, which the user knows. */
+  isFull: boolean;
   /** The number of copies that conflicts between windows have left. */
   copies: number;
   /** The message that is being answered. */
@@ -55,6 +57,7 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
       writing: [],
       leaving: new Map(),
       conflict: false,
+      isFull: false,
       copies: 0,
       reply: null,
     }),
@@ -109,6 +112,7 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
       const place = [owner, scope, target] as const;
       const saved = await drafts.saveDraft(...place, text, revision ?? "", undefined, reply?.id ?? null, leaving);
       settle();
+      draft.isFull = false;
       if (draft.conflict && draft.revision === revision) {
         draft.conflict = false;
         draft.copies = saved.conflicts.length;
@@ -118,8 +122,9 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
     } catch (error) {
       const isCopied = error instanceof DraftConflictError;
       if (isCopied) settle();
-      // told only once, since every further keystroke goes into the copy
-      const isKnown = isCopied && draft.conflict;
+      // told only once, not at every further keystroke
+      const isKnown = isCopied ? draft.conflict : isOutOfRoom(error) && draft.isFull;
+      draft.isFull = isOutOfRoom(error);
       if (isCopied && draft.revision === revision) {
         draft.conflict = true;
         draft.copies = Math.max(1, draft.copies);

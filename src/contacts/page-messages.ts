@@ -72,7 +72,7 @@ export function createPageMessages(owner: string) {
     /** Answers true when the server has the message, and false when the user has cancelled it. */
     async send(message: Omit<OutgoingMessage, "owner">, onTrouble: Watch["onTrouble"]): Promise<boolean> {
       const { entry } = await controller.enqueue({ ...message, owner });
-      if (!("originalMedia" in entry)) return entry.status === "sent";
+      if (!("originalMedia" in entry) || entry.status === "sent") return entry.status === "sent";
       const sent = new Promise<boolean>((onEnd) => watches.add({ entry, onTrouble, onEnd }));
       sendNow();
       return sent;

@@ -5,6 +5,7 @@ import { isRecord } from "../kit/records";
 import { ApiError } from "../kit/request-json";
 import { createRouter } from "../shell/router";
 import { createOfflineStore } from "../store/offline-store";
+import { fillDevice } from "../store/store-testing";
 import { openSection } from "./dating";
 import type { DatingFields } from "./dating-draft-records";
 import { readDatingFields } from "./dating-draft-records";
@@ -355,9 +356,7 @@ test("a device that keeps nothing is told of, and the text still reaches the ser
   server.isDown = true;
   await route("dating");
 
-  const full = vi.spyOn(IDBObjectStore.prototype, "put").mockImplementation(() => {
-    throw new DOMException("full", "QuotaExceededError");
-  });
+  const clearUp = fillDevice();
   await name.fill("Лисица");
   await expect.poll(statusLine).toContain("Не удалось сохранить на устройстве: На устройстве закончилось место");
   await button("Сохранить закрытый черновик").click();
@@ -372,7 +371,7 @@ test("a device that keeps nothing is told of, and the text still reaches the ser
   await expect.poll(() => server.text.name).toBe("Лисица");
   await route("chats");
   expect(state.route).toBe("chats");
-  full.mockRestore();
+  clearUp();
 });
 
 test("a sign-out in another window during the check isn't undone", async () => {
@@ -493,13 +492,11 @@ test("a draft that could not follow a new PIN is taken over with the old one, an
   await route("chats");
   Object.assign(server, { pin: "1111", text: { ...empty, name: "Волк" } });
   await route("dating");
-  const full = vi.spyOn(IDBObjectStore.prototype, "put").mockImplementation(() => {
-    throw new DOMException("full", "QuotaExceededError");
-  });
+  const clearUp = fillDevice();
   await unlock("1111");
   await expect.element(name).toHaveValue("Волк");
   await expect.poll(statusLine).toContain("Локальная копия сохранена, но пока недоступна");
-  full.mockRestore();
+  clearUp();
 
   const recover = button("Открыть локальную копию прежним PIN");
   await name.fill("Волчица");

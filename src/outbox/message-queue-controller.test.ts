@@ -1,5 +1,5 @@
-import { describe, expect, test, vi } from "vitest";
-import { countTransactions } from "../store/store-testing";
+import { afterEach, describe, expect, test, vi } from "vitest";
+import { countTransactions, fillDevice } from "../store/store-testing";
 import { createBackgroundMessageSync } from "./background-message-sync";
 import { keptText } from "./kept-text";
 import { createTestDevice } from "./outbox-testing";
@@ -367,6 +367,47 @@ describe("a message is taken back", () => {
     expect(await entries()).toEqual([]);
     const marks = await store.loadSnapshot(owner, "message-local-marks/chat/anna");
     expect(marks?.value).toMatchObject({ marks: { [id]: { delete: true } } });
+  });
+});
+
+describe("a device without room", () => {
+  let clearUp = () => {};
+  afterEach(() => clearUp());
+
+  test("sends at once, after what it had stored before", async () => {
+    const { server, write } = await createTestDevice();
+    await write("Вчера");
+    clearUp = fillDevice();
+    const { status } = await write("Привет", { file: photo() });
+    expect([status, server.bodies(), server.files.size]).toEqual(["sent", ["Вчера", "Привет"], 1]);
+  });
+
+  for (const [accident, path, trouble] of [
+    ["the answer is lost", "POST /api/thread", "lost"],
+    ["the answer to the file is lost", "POST /api/upload", "lost"],
+    ["the server can't be reached", "GET /api/me", "down"],
+  ] as const)
+    test(`says what is true when ${accident}; the next press makes no second message, with room or without`, async () => {
+      const { server, write, sync } = await createTestDevice();
+      const hello = () => write("Привет", { revision: "draft-a", file: photo() });
+      const bye = () => write("Пока", { revision: "draft-b", file: photo() });
+      clearUp = fillDevice();
+      for (const press of [hello, bye]) {
+        server.next(path, trouble);
+        await expect(press()).rejects.toThrow("нет места, чтобы сохранить сообщение, а сервер его пока не");
+      }
+      await hello();
+      clearUp();
+      await bye();
+      await sync();
+      expect([server.bodies().sort(), server.files.size]).toEqual([["Пока", "Привет"], 2]);
+    });
+
+  test("gives the server's own reason for a refusal", async () => {
+    const { server, write } = await createTestDevice();
+    clearUp = fillDevice();
+    server.next("POST /api/thread", { status: 403 });
+    await expect(write("Привет")).rejects.toThrow("Отказ 403");
   });
 });
 

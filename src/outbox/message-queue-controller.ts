@@ -1,4 +1,5 @@
-import { orElse, reportFault } from "../kit/faults";
+import { orElse, reportFault, unheard } from "../kit/faults";
+import { isOutOfRoom } from "../kit/records";
 import type { ChatAddress, ChatScope } from "../model/chat-address";
 import { accountChanged, isCurrentIdentity } from "../store/device-record";
 import * as draftStore from "../store/draft-store";
@@ -12,6 +13,7 @@ import type { OutgoingMessage } from "./outgoing-message";
 import type { DrainResult } from "./queue-drain";
 import { isSameChat, type MessageReceiptProof, type QueuedMessage } from "./queued-message";
 import { createQueuedMessageTransport } from "./queued-message-transport";
+import { sendUnstored } from "./unstored-message";
 
 /**
  * Sends, cancels and settles messages in an order in which none can be lost: a message is stored before its draft is
@@ -127,15 +129,36 @@ export function createMessageQueueController({
     return runs;
   }
 
+  /** Stores a message. One that the device has no room for goes out at once, after those that were stored before. */
+  async function take(message: OutgoingMessage) {
+    const { owner } = message;
+    try {
+      const stored = await queue.enqueueNew(message);
+      if (stored) return { entry: stored, epoch: message.epoch ?? 0 };
+      const epoch = await captureEpoch(owner, message.epoch);
+      return { entry: await enqueueAgain(message, epoch), epoch };
+    } catch (error) {
+      // the parts of a large file are on the device already
+      if (!isOutOfRoom(error) || message.externalFile) throw error;
+      const epoch = await captureEpoch(owner, message.epoch);
+      await runsOf(owner).send();
+      const entry = await sendUnstored(message, transportFactory({ owner }));
+      // the device may have an earlier version of the text
+      if (entry.status === "sent") await clearDrafts(owner, epoch, [entry]).catch(unheard);
+      return { entry, epoch };
+    }
+  }
+
   return {
     queue,
 
-    /** Resolves when the message is safe on the device. `cleanupPending`: its draft still has to be cleared. */
+    /**
+     * Resolves when the message is safe: on the device, or on the server, where the entry is then "sent" already.
+     * `cleanupPending`: its draft still has to be cleared.
+     */
     async enqueue(message: OutgoingMessage) {
       const { owner, scope, target } = message;
-      const stored = await queue.enqueueNew(message);
-      const epoch = stored ? (message.epoch ?? 0) : await captureEpoch(owner, message.epoch);
-      const entry = stored ?? (await enqueueAgain(message, epoch));
+      const { entry, epoch } = await take(message);
       if (!(await isCurrent(owner, epoch))) return { entry, cleanupPending: true };
       if (entry.status === "cancelled" || entry.status === "cancel_requested")
         throw new Error("Эта отправка отменена. Измените сообщение, чтобы создать новую отправку.");

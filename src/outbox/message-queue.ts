@@ -1,5 +1,5 @@
 import { unheard } from "../kit/faults";
-import { isId, uuid } from "../kit/ids";
+import { isId } from "../kit/ids";
 import { textDigest } from "../kit/text-digest";
 import { isCurrentIdentity, needIdentity } from "../store/device-record";
 import { leaveComposer } from "../store/file-departure";
@@ -12,6 +12,7 @@ import {
   checkOutgoing,
   existingEntry,
   messageChanged,
+  newEntry,
   type OutgoingMessage,
   sourceChanged,
 } from "./outgoing-message";
@@ -39,7 +40,6 @@ import { createWaitingFiles } from "./waiting-files";
 
 export interface MessageQueueOptions extends LargeFileHooks {
   store?: DeviceStore;
-  makeId?: () => string;
   /** Prevents two windows from sending at once. Without locks only the ids prevent doubles. */
   locks?: Pick<LockManager, "request">;
   /** The time in ms. */
@@ -82,7 +82,7 @@ async function checkLargeFile(message: OutgoingMessage, { attachmentRevision, re
 }
 
 export function createMessageQueue(options: MessageQueueOptions = {}) {
-  const { store = offlineStore, makeId = uuid, locks = navigator.locks } = options;
+  const { store = offlineStore, locks = navigator.locks } = options;
   const list = createStoredList({ store, path: queuePath, readEntry, now: options.now });
   const departure = createQueueDeparture(store, list, options);
 
@@ -101,20 +101,10 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
     guards?: Guards | (() => Promise<Guards>),
   ): Promise<QueuedMessage | undefined> {
     const { owner, file } = message;
-    const id = message.id ?? makeId();
-    if (!isId(id)) throw new Error("Не удалось создать номер отправки");
-    const blobPath = file ? blobPathOf(id) : null;
+    const entry = newEntry(message, checked);
+    const { id, blobPath } = entry;
     if (file && blobPath && !(await store.saveBlobSnapshot(owner, blobPath, file, epoch, "strict")))
       throw new Error("Не удалось сохранить вложение на устройстве");
-    const entry: QueuedMessage = {
-      id,
-      ...checked,
-      originalMedia: checked.media,
-      deliveredMedia: null,
-      blobPath,
-      status: "pending",
-      created: Date.now(),
-    };
     const add = (all: readonly QueuedMessage[]) => {
       if (existingEntry(all, checked)) return undefined;
       if (all.length >= queueLimit) throw queueFull();

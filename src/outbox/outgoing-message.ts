@@ -1,12 +1,12 @@
 import { cutText } from "../kit/cut-text";
-import { isId } from "../kit/ids";
+import { isId, uuid } from "../kit/ids";
 import { sameData } from "../kit/same-data";
 import type { ChatScope } from "../model/chat-address";
 import { longestMessage } from "../model/longest-texts";
 import { fileRecord, SMALL_ATTACHMENT_BYTES } from "../store/kept-file";
 import type { SnapshotGuard } from "../store/offline-store";
 import { type ExternalFileMetadata, externalFileMetadata } from "./large-file-binding";
-import { isSameChat, type QueuedMessage } from "./queued-message";
+import { blobPathOf, isSameChat, type QueuedMessage } from "./queued-message";
 
 /** Checks a message before it enters the queue, and finds an entry that already has it. */
 
@@ -22,7 +22,7 @@ export interface OutgoingMessage {
   revision: string;
   /** Earlier revisions of this text, of which the device may still have one as the draft. */
   earlier?: readonly string[];
-  /** The id of the message, unless the queue knows the revision already. The queue makes one when this is absent. */
+  /** The id of the message, unless the queue knows the revision already; by default `messageId` of the revision. */
   id?: string;
   media?: string | null;
   file?: Blob | null;
@@ -86,6 +86,26 @@ export function checkOutgoing(message: OutgoingMessage): CheckedMessage {
   if (!externalFile) return { ...checked, file: file && fileRecord(file) };
   const { name, type, size } = externalFile;
   return { ...checked, file: { name, type, size }, externalFile };
+}
+
+/**
+ * The id under which the text of this revision goes out: the same at every press, also where nothing could be stored of
+ * the one before. Older releases named some revisions in ways that are no id.
+ */
+export const messageId = (revision: string): string => (isId(revision) ? revision : uuid());
+
+export function newEntry({ id, revision, file }: OutgoingMessage, checked: CheckedMessage): QueuedMessage {
+  const known = id ?? messageId(revision);
+  if (!isId(known)) throw new Error("Не удалось создать номер отправки");
+  return {
+    id: known,
+    ...checked,
+    originalMedia: checked.media,
+    deliveredMedia: null,
+    blobPath: file ? blobPathOf(known) : null,
+    status: "pending",
+    created: Date.now(),
+  };
 }
 
 export const messageChanged = () => new Error("Сообщение изменилось. Подготовьте новую отправку.");

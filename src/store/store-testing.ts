@@ -29,3 +29,11 @@ export async function countTransactions(work: () => Promise<unknown>): Promise<n
     transactions.mockRestore();
   }
 }
+
+/** The device has no room for another record from now on. The returned function frees some. */
+export function fillDevice(): () => void {
+  const puts = vi.spyOn(IDBObjectStore.prototype, "put").mockImplementation(() => {
+    throw new DOMException("full", "QuotaExceededError");
+  });
+  return () => puts.mockRestore();
+}

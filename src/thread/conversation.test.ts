@@ -1,5 +1,5 @@
 import { deleteDB } from "idb";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import type { State } from "../app/app";
 import { testApp, testState } from "../app/app-testing";
@@ -15,6 +15,7 @@ import type { OutgoingMessage } from "../outbox/outgoing-message";
 import { queuedMediaHtml } from "../outbox/queued-message-markup";
 import { createTextDraftStore } from "../store/draft-store";
 import { createOfflineStore } from "../store/offline-store";
+import { fillDevice } from "../store/store-testing";
 import { type ConversationOptions, createConversation } from "./conversation";
 import { createThreadViewStore } from "./thread-view-store";
 
@@ -472,6 +473,38 @@ test("a refused send leaves text and answer where they are", async () => {
   await vi.waitFor(() => expect(field().value).toBe("важное\nи ещё"));
   await draftSaved();
   expect((await drafts.readDraft(me, "chat", "c1"))?.body).toBe("важное\nи ещё");
+});
+
+test("a text that a full device could only send at once is a message like any other, also when the answer is lost", async () => {
+  let answer: "yes" | "lost" = "yes";
+  const page = await setUp({
+    async enqueue({ id = "", body }: OutgoingMessage) {
+      server.threads.c1?.push(message(server.threads.c1.length + 1, { id, sender: me, body }));
+      if (answer === "lost") throw new Error("сервер его пока не подтвердил");
+      return { entry: { status: "sent" } };
+    },
+  });
+  await page.openChat("c1");
+  const clearUp = fillDevice();
+  onTestFinished(clearUp);
+  const gone: Node[] = [];
+  const observer = new MutationObserver((changes) => gone.push(...changes.flatMap((one) => [...one.removedNodes])));
+  observer.observe(find("#messages"), { childList: true });
+  const press = () => find<HTMLButtonElement>("#sendForm [type=submit]").click();
+  for (const text of ["П", "Привет"]) type("#messageInput", text);
+  press();
+  await vi.waitFor(() => expect(find("#messages > :last-child [data-message-menu]")).toBeTruthy());
+  expect([texts().at(-1), statusLine(), field().value, gone]).toEqual(["Привет", "", "", []]);
+  // each letter finds the device full, and one sentence is enough
+  expect(notices).toEqual(["На устройстве закончилось место. Освободите память и повторите."]);
+
+  answer = "lost";
+  type("#messageInput", "Пока");
+  press();
+  await vi.waitFor(() => expect(notices.at(-1)).toBe("сервер его пока не подтвердил"));
+  expect(field().value).toBe("Пока");
+  await page.refreshMessages();
+  expect([texts().slice(-2), field().value]).toEqual([["Привет", "Пока"], ""]);
 });
 
 test("text and answer come back with the conversation", async () => {

@@ -125,6 +125,7 @@ export function createThreadParts(options: ThreadPartsOptions) {
     showPendingSend: pendingSends.show,
     refreshQueued: waiting.refresh,
     showNewest,
+    readPage: history.refresh,
   });
   const openSettings = createChatSettings({
     app,

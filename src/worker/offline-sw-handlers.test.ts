@@ -1,6 +1,7 @@
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { uuid } from "../kit/ids";
 import { createOfflineStore, type OfflineStore } from "../store/offline-store";
+import { fillDevice } from "../store/store-testing";
 import { removeEndedFiles } from "./expiring-files";
 import { rememberMessageAction } from "./offline-message-marks";
 import { createOfflineHandlers, type OfflineHandlerOptions } from "./offline-sw-handlers";
@@ -366,6 +367,12 @@ test("when a refusal cannot be stored, this context shows no conversation any mo
   answer = () => json({}, 403);
   expect((await ask(chat)).error).toBe("Не удалось сохранить решение о доступе. Обновите приложение.");
   expect((await ask("/api/people")).error).toBe("Проверка доступа недоступна. Обновите приложение.");
+});
+
+test("a device without room reads on, also what it has never read", async () => {
+  onTestFinished(fillDevice());
+  answer = () => json({ messages: [] });
+  for (const path of ["/api/me", chat, "/api/people"]) expect(await ask(path)).toMatchObject({ status: 200 });
 });
 
 test("a write is sent once, and after a lost answer the next one tries; only without a network none does", async () => {

@@ -1,4 +1,5 @@
 import { orElse, reportFault, unheard } from "../kit/faults";
+import { isOutOfRoom } from "../kit/records";
 import { unconfirmedAccess } from "../kit/request-json";
 import { isCurrentIdentity } from "../store/device-record";
 import type { OfflineStore } from "../store/offline-store";
@@ -69,6 +70,8 @@ export function createSavedAccess(store: AccessStore) {
           return refuse(403, "Доступ к переписке закрыт более новым решением сервера.");
       } catch (error) {
         reportFault(error);
+        // a full device needn't know that the server allows the read: its previous decision stays in force
+        if (isGranted(response) && isOutOfRoom(error)) return null;
         // the decision was made for an account that has left meanwhile: nothing is wrong with the store
         if (!(await isCurrentIdentity(store, read).catch(orElse(true)))) return null;
         isBroken = true;
