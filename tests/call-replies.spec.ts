@@ -41,6 +41,41 @@ test("who declines with a message is read once, whatever becomes of line, page a
   await expect(received).toHaveCount(1);
 });
 
+test("who has pressed has sent, though the caller hangs up; what was only typed waits in the conversation", async ({
+  anna,
+  boris,
+  line,
+}) => {
+  const field = screen(boris).getByRole("textbox");
+  const draft = boris.locator("#messageInput");
+  await draft.fill("Привет!");
+  await startCall(anna);
+  await press(boris, "Ответить сообщением");
+  await field.fill("Не могу, я в п");
+  await press(anna, "Завершить");
+  await expectFree(boris);
+  await expect(draft).toHaveValue("Привет!\nНе могу, я в п");
+  await expect(boris.locator("#notice")).toHaveText("Ответ остался в черновике переписки.");
+  await boris.reload();
+  await expect(draft).toHaveValue("Привет!\nНе могу, я в п");
+
+  // a call from the list has no conversation yet, so the service has to name it
+  await anna.goBack();
+  await anna.locator('.bottom [data-route="calls"]').click();
+  const person = anna.locator("[data-call-people] .call-person", { hasText: "Борис" });
+  await person.getByRole("button", { name: "Аудиозвонок" }).click();
+  await press(boris, "Ответить сообщением");
+  await field.fill("Перезвоню в шесть");
+  line.delayMs = 1500;
+  await press(boris, send);
+  await press(anna, "Завершить");
+  await expectFree(boris);
+  line.delayMs = 0;
+  await anna.locator('.bottom [data-route="chats"]').click();
+  await expect(anna.locator(".chat-row", { hasText: "Борис" })).toContainText("Перезвоню в шесть");
+  await expect(draft).toHaveValue("Привет!\nНе могу, я в п");
+});
+
 test("who was called past the conversation answers there, and the call stands among the recent ones", async ({
   anna,
   boris,

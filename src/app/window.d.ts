@@ -60,6 +60,8 @@ interface WindowEventMap {
   "quilba-call-starting": Event;
   /** The calls: one has ended, and the history contains it. */
   "quilba-call-over": Event;
+  /** The calls: an answer that wasn't sent is in the draft of its conversation now. */
+  "quilba-draft-kept": Event;
   /** The missed calls: their list has changed. */
   "quilba-missed-calls": Event;
   /** The page of the calls: the history is shown, so missed calls count as seen. */

@@ -27,6 +27,8 @@ export interface CallJob extends CallSignals, CallMedia, CallSound, CallWays {
   accepting?: boolean;
   rejecting?: boolean;
   replying?: boolean;
+  /** Keeps what was typed in answer to the call and not sent. */
+  keepReply?: () => void;
 }
 
 /** Fields that the poll writes. */

@@ -10,6 +10,8 @@ export interface CallReplyPanelOptions {
   /** The button that opens the panel. */
   opener: HTMLButtonElement;
   save: (text: string) => Promise<CallReplyReceipt>;
+  /** Keeps a text that wasn't sent. */
+  keep: (text: string) => unknown;
   /** Declines the call; answers whether it is gone. */
   reject: () => Promise<boolean>;
   isCurrent: () => boolean;
@@ -22,10 +24,10 @@ const readyAnswers = ["Перезвоню позже.", "Не могу отве�
 
 /**
  * Declines a call with a short message. The message is stored first, so only declining can still fail, and only that
- * is tried again. The panel disappears when the call stops ringing.
+ * is tried again. The panel disappears when the call stops ringing; call `leave` then.
  */
-export function mountCallReplyPanel(options: CallReplyPanelOptions): { panel: HTMLElement } {
-  const { root, opener, save, reject, isCurrent, setBusy, onQueued } = options;
+export function mountCallReplyPanel(options: CallReplyPanelOptions): { panel: HTMLElement; leave: () => void } {
+  const { root, opener, save, keep, reject, isCurrent, setBusy, onQueued } = options;
   const panel = elementOf(html`<section class="call-reply" aria-label="Ответ на входящий звонок" hidden>
     ${readyAnswers.map((text) => html`<button type="button" data-ready-answer>${text}</button>`)}
     <textarea rows="2" maxlength="${longestMessage}" autocomplete="off" aria-label="Сообщение в ответ на звонок"></textarea>
@@ -78,8 +80,17 @@ export function mountCallReplyPanel(options: CallReplyPanelOptions): { panel: HT
       if (isCurrent()) {
         setBusy(false);
         drawButtons();
-      }
+      } else leave();
     }
+  }
+
+  /** Keeps what stands in the field, unless it is being sent. */
+  function leave(): void {
+    const text = input.value.trim();
+    if (isBusy || isQueued) return;
+    input.value = "";
+    // who takes the call after all needs no ready answer any more
+    if (text && !(isCurrent() && readyAnswers.includes(text))) keep(text);
   }
 
   for (const answer of answers)
@@ -98,5 +109,5 @@ export function mountCallReplyPanel(options: CallReplyPanelOptions): { panel: HT
     input.focus();
   };
   root.querySelector(".call-screen-content")?.append(panel);
-  return { panel };
+  return { panel, leave };
 }

@@ -1,7 +1,10 @@
 import { expect, test } from "vitest";
 import { createTestDevice } from "../outbox/outbox-testing";
+import { createTextDraftStore } from "../store/draft-store";
 import type { CallRecord } from "./call-records";
 import { createCallReplySender } from "./call-reply-sender";
+
+type Sent = [path: string, body: Record<string, unknown>];
 
 const callTo = (callee: string, more: Partial<CallRecord> = {}): CallRecord => ({
   id: "call-1",
@@ -17,20 +20,20 @@ async function openSender(more: Partial<CallRecord> = {}, reply: unknown = { id:
   const device = await createTestDevice();
   const { owner, store, controller } = device;
   const asked: unknown[] = [];
-  const call = { isCurrent: true };
+  const account = { isCurrent: true };
   const show = () =>
     createCallReplySender({
       owner,
       call: callTo(owner, more),
       queue: controller.queue,
       store,
-      isCurrent: () => call.isCurrent,
-      async api(path, body, account) {
-        asked.push([path, body, account]);
+      isCurrent: () => account.isCurrent,
+      async api(path, body, asking) {
+        asked.push([path, body, asking]);
         return reply;
       },
     });
-  return { ...device, asked, call, show, sender: show() };
+  return { ...device, asked, account, show, sender: show() };
 }
 
 test("one call gets one answer, however often it is shown and whatever has arrived", async () => {
@@ -59,12 +62,32 @@ test("the answer goes where the call came from", async () => {
   expect(await entries()).toMatchObject([{ scope: "chat", target: "chat-7", body: "я".repeat(4000) }]);
 });
 
-test("nothing is kept for a call or an account that has gone meanwhile", async () => {
-  const { owner, call, sender, show, store } = await openSender();
+test("what was typed and not sent stands in the draft of the conversation, behind what was there", async () => {
+  const { owner, asked, sender, store, entries } = await openSender({ notification_chat: "chat-7" });
+  const drafts = createTextDraftStore(store);
+  const read = () => drafts.read(owner, "chat", "chat-7");
+  await sender.keep("Не могу, я в п");
+  expect(await read()).toMatchObject({ body: "Не могу, я в п", conflicts: [] });
+  await drafts.save(owner, "chat", "chat-7", "Привет", "typed-since", undefined, "question");
+  await sender.keep("я".repeat(4000));
+  const body = `Привет\n${"я".repeat(4000)}`;
+  const draft = await read();
+  expect(draft).toMatchObject({ body, replyTo: "question", conflicts: [] });
+  // the other devices of the account get it, too
+  const [path, sent] = asked.at(-1) as Sent;
+  expect([path, sent]).toEqual([
+    "chat-options",
+    { scope: "chat", target: "chat-7", action: "draft", value: body, revision: draft?.revision },
+  ]);
+  expect(await entries()).toEqual([]);
+});
+
+test("nothing is kept for an account that has gone meanwhile", async () => {
+  const { owner, account, sender, show, store } = await openSender();
   const ending = sender.save("Не могу говорить");
-  call.isCurrent = false;
+  account.isCurrent = false;
   await expect(ending).rejects.toThrow("Аккаунт или звонок изменился");
-  call.isCurrent = true;
+  account.isCurrent = true;
   await store.activateOfflineOwner("vera", undefined, true);
   await expect(show().save("Не могу говорить")).rejects.toThrow("Аккаунт или звонок изменился");
   await store.activateOfflineOwner(owner, undefined, true);

@@ -1,10 +1,13 @@
 import type { Api } from "../app/app";
-import { isId } from "../kit/ids";
-import { isRecord } from "../kit/records";
+import { findMemberChat } from "../contacts/member-chat";
+import { announce } from "../kit/announce";
+import { unheard } from "../kit/faults";
+import { isId, uuid } from "../kit/ids";
 import { textDigest } from "../kit/text-digest";
 import { longestMessage } from "../model/longest-texts";
 import type { MessageQueue } from "../outbox/message-queue";
 import { type IdentityDevice, isCurrentIdentity } from "../store/device-record";
+import { createTextDraftStore, type DraftDevice } from "../store/draft-store";
 import type { CallRecord } from "./call-records";
 
 export interface CallReplySenderOptions {
@@ -13,7 +16,8 @@ export interface CallReplySenderOptions {
   call: CallRecord;
   api: Api;
   queue: Pick<MessageQueue, "enqueue">;
-  store: IdentityDevice;
+  store: IdentityDevice & DraftDevice;
+  /** Whether the account is still signed in. The call itself may be over. */
   isCurrent: () => boolean;
 }
 
@@ -25,6 +29,9 @@ export interface CallReplyReceipt {
   /** The conversation that the message goes to. */
   target: string;
 }
+
+/** Room for a draft and the answer behind it, even if they are too long for one message. */
+const longestDraft = 2 * longestMessage + 1;
 
 const isAccount = (value: unknown): value is string =>
   typeof value === "string" && /^[A-Za-z0-9_-]{1,200}$/.test(value);
@@ -45,10 +52,10 @@ export function createCallReplySender({ owner, call, api, queue, store, isCurren
   if (notification_chat !== undefined && !isId(notification_chat)) throw new Error("Переписка звонка недоступна");
   let saving: Promise<CallReplyReceipt> | undefined;
 
-  async function findChat(): Promise<unknown> {
-    if (notification_chat) return notification_chat;
-    const chat = await api("chats", { peer: caller }, owner);
-    return isRecord(chat) && chat.id;
+  async function findChat(): Promise<string> {
+    const target = notification_chat ?? (await findMemberChat({ api: (path, body) => api(path, body, owner) }, caller));
+    if (!isId(target)) throw new Error("Сервер не подтвердил переписку");
+    return target;
   }
 
   async function keepReply(text: string): Promise<CallReplyReceipt> {
@@ -62,7 +69,6 @@ export function createCallReplySender({ owner, call, api, queue, store, isCurren
     await needCurrent();
     const target = await findChat();
     await needCurrent();
-    if (!isId(target)) throw new Error("Сервер не подтвердил переписку");
     const revision = await replyRevision(owner, id);
     await needCurrent();
     const entry = await queue.enqueue({ owner, epoch, scope: "chat", target, body: text.trim(), revision });
@@ -78,6 +84,21 @@ export function createCallReplySender({ owner, call, api, queue, store, isCurren
         saving = undefined;
       });
       return saving;
+    },
+
+    /** Puts a text that wasn't sent into the draft of the conversation, behind what stands there. */
+    async keep(text: string): Promise<void> {
+      const target = await findChat();
+      // a writer of its own: the open conversation takes its text over like that of another window
+      const drafts = createTextDraftStore(store, { maxLength: longestDraft });
+      const draft = await drafts.read(owner, "chat", target);
+      const body = draft?.body ? `${draft.body}\n${text}` : text;
+      const revision = uuid();
+      await drafts.save(owner, "chat", target, body, revision, undefined, draft?.replyTo);
+      announce(window, "quilba-draft-kept");
+      await api("chat-options", { scope: "chat", target, action: "draft", value: body, revision }, owner).catch(
+        unheard,
+      );
     },
   };
 }

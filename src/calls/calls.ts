@@ -102,6 +102,7 @@ export function setupCalls({
     const job = current;
     if (job && !job.outgoing && job.id) extras.silenceNativeIncoming?.(job);
     current = null;
+    job?.keepReply?.();
     releaseCallResources({
       job,
       endLease: extras.lease?.end,

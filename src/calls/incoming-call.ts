@@ -73,6 +73,7 @@ export function createIncomingCall(core: CallCore) {
     const { id, owner, mode } = job;
     if (!active(job) || job.accepting || job.rejecting || job.replying || !id) return;
     job.accepting = true;
+    job.keepReply?.();
     for (const control of [button("accept"), button("call-reply")]) if (control) control.disabled = true;
     const no = button("reject");
     if (no) labelControl(no, "Завершить");
@@ -104,13 +105,20 @@ export function createIncomingCall(core: CallCore) {
   function offerReply(job: CallJob, call: CallRecord): void {
     const opener = button("call-reply");
     if (!opener || !core.createReplySender) return;
+    const { owner } = job;
     const isCurrent = () => active(job);
+    const isSignedIn = () => getOwner() === owner;
     try {
-      const sender = core.createReplySender({ owner: job.owner, call, isCurrent });
-      mountCallReplyPanel({
+      // who has pressed has sent, even if the caller hangs up at that moment
+      const sender = core.createReplySender({ owner, call, isCurrent: isSignedIn });
+      const { leave } = mountCallReplyPanel({
         root: screen.dialog,
         opener,
         save: sender.save,
+        async keep(text) {
+          const said = await sender.keep(text).then(() => "Ответ остался в черновике переписки.", messageOf);
+          if (isSignedIn()) notice(said);
+        },
         isCurrent,
         onQueued: core.onReplyQueued,
         setBusy(isBusy) {
@@ -122,6 +130,7 @@ export function createIncomingCall(core: CallCore) {
           return reject(job);
         },
       });
+      job.keepReply = leave;
     } catch (error) {
       reportFault(error);
       // this call can't be answered by message

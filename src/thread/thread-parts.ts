@@ -251,7 +251,7 @@ export function createThreadParts(options: ThreadPartsOptions) {
       thread.life.own(bindChatContentZoom());
       bindFileDownloads(thread.life, app.notice);
       thread.life.own(installDemoAvatarViewer({ getOwner: app.getOwner, notice: app.notice, root: thread.pane }));
-      thread.life.listen(window, "focus", () => followDraft(thread));
+      thread.life.listen(window, ["focus", "quilba-draft-kept"], () => followDraft(thread));
       thread.life.listen(window, "pagehide", () => drafts.entrust(thread));
       prepare(thread);
       thread.life.listen(thread.part("messages"), "error", offerUnseenPhoto, { capture: true });
