@@ -47,6 +47,75 @@ test("who gives up or is declined leaves no ring behind", async ({ anna, boris, 
   for (const page of [anna, boris]) await expectFree(page);
 });
 
+/** Boris calls from another window. */
+async function callAnna(page: Page): Promise<void> {
+  await page.getByRole("button", { name: "Написать", description: "Анна", exact: true }).click();
+  await startCall(page);
+}
+
+test("who hangs up without a line is heard as soon as there is one, and can call again at once", async ({
+  anna,
+  boris,
+  context,
+  line,
+}) => {
+  await startCall(boris);
+  await expect(state(anna)).toHaveText(ringing);
+  const outage = line.breakOff(4000);
+  await press(boris, "Завершить");
+  await expectFree(boris);
+  await outage;
+  await expect(screen(anna)).toBeHidden({ timeout: 8000 });
+  await takeHeard(anna);
+  await startCall(boris);
+  await expect(state(anna)).toHaveText(ringing);
+  await expect.poll(() => anna.evaluate(() => window.heard.length)).toBeGreaterThan(0);
+
+  // the page dies without a word, and its call keeps nobody from the next one
+  void boris.goto("chrome://crash").catch(() => undefined);
+  await boris.waitForEvent("crash");
+  const next = await context.newPage();
+  await openApp(next, line, "#people");
+  await callAnna(next);
+  await expect(screen(anna)).toBeHidden();
+  await expect(screen(anna)).toBeVisible();
+  await press(anna, answer);
+  await expectTalk({ anna, boris: next });
+});
+
+test("a window in a talk keeps it when another one of the same browser calls somebody", async ({
+  anna,
+  boris,
+  context,
+  line,
+}) => {
+  await startCall(boris);
+  await press(anna, answer);
+  await expectTalk({ anna, boris });
+  const window = await context.newPage();
+  await openApp(window, line, "#people");
+  await callAnna(window);
+  await expect(window.locator("#notice")).toHaveText("Вы или собеседник уже участвуете в звонке");
+  await expectTalk({ anna, boris });
+});
+
+test("a call that was declined without a line stays silent, and the caller learns of it by itself", async ({
+  anna,
+  boris,
+  line,
+}) => {
+  await startCall(anna);
+  await expect(state(boris)).toHaveText(ringing);
+  const outage = line.breakOff(5000);
+  await press(boris, "Отклонить");
+  await expect(boris.locator("#notice")).toHaveText("Отклонение не подтверждено. Проверьте связь и повторите.");
+  await takeHeard(boris);
+  await outage;
+  await expect(anna.locator("#notice")).toHaveText("Звонок отклонён", { timeout: 8000 });
+  for (const page of [anna, boris]) await expectFree(page);
+  expect(await takeHeard(boris)).toEqual([]);
+});
+
 test("both call at the same moment: one of them rings, and they can talk", async ({ anna, boris }) => {
   await Promise.all([startCall(anna), startCall(boris)]);
   const button = (page: typeof anna) => screen(page).getByRole("button", { name: answer });
@@ -106,10 +175,11 @@ test("the service is away for 10 s, and they talk on; after 20 s the call ends",
 
   const long = line.breakOff(20_000);
   await expect(boris.locator("#notice")).toHaveText("Связь со звонком потеряна", { timeout: 20_000 });
-  // he can't tell her that he is gone, so she waits for half a minute
-  await expect(screen(anna)).toBeHidden({ timeout: 60_000 });
-  for (const page of [boris, anna]) await expectFree(page);
+  await expectFree(boris);
   await long;
+  // she learns of it as soon as he has a line again
+  await expect(screen(anna)).toBeHidden({ timeout: 8000 });
+  await expectFree(anna);
 });
 
 test("a page that goes away takes its call along; who loses power is waited for half a minute", async ({

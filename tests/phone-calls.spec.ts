@@ -1,5 +1,6 @@
 import type { LaunchOptions, Page } from "@playwright/test";
 import { test as callers, expect, expectFree, expectTalk, press, screen, startCall, state } from "./callers";
+import { takeHeard } from "./heard-sounds";
 import { insideShell } from "./native-shell";
 
 /** Boris uses the Android app. */
@@ -94,12 +95,26 @@ test("the app opens with the answer on the phone's notification, and the sound a
 test("declined on the notification it is over for both; a press that comes too late doesn't hide the next call", async ({
   anna,
   boris,
+  line,
 }) => {
   await startCall(anna);
   await expect(state(boris)).toHaveText("Входящий звонок");
   await pressNotification(boris, "reject");
   await expect(anna.locator("#notice")).toHaveText("Звонок отклонён");
   for (const page of [anna, boris]) await expectFree(page);
+
+  // the word is lost at first, and the phone stays silent until it has arrived
+  await startCall(anna);
+  await expect(screen(boris)).toBeVisible();
+  line.closed = "POST /api/calls";
+  await pressNotification(boris, "reject");
+  await expect(state(boris)).toHaveText("Восстанавливаем связь…");
+  await takeHeard(boris);
+  await boris.waitForTimeout(3600);
+  line.closed = null;
+  await expect(anna.locator("#notice")).toHaveText("Звонок отклонён");
+  for (const page of [anna, boris]) await expectFree(page);
+  expect(await takeHeard(boris)).toEqual([]);
 
   await leaveApp(boris);
   await startCall(anna);

@@ -83,6 +83,21 @@ test("whoever talks or rings is busy for others, and also for who calls back at 
   expect((await start(vera, boris)).status).toBe(200);
 });
 
+test("who calls anew has left what no window of this browser holds any more, and nothing else", async () => {
+  const { anna, boris, vera, person, start, act, list } = openCalls();
+  const phone = person("Анна");
+  const { id } = (await start(anna, boris)).body;
+  await list(anna, id);
+  expect((await start(phone, vera, { alone: true })).body.error).toBe(busy);
+  expect((await start(boris, vera, { alone: true })).body.error).toBe(busy);
+  expect((await start(anna, vera)).body.error).toBe(busy);
+  const next = await start(anna, boris, { alone: true });
+  expect((await list(boris)).map((call) => call.id)).toEqual([next.body.id]);
+  await act(boris, "accept", next.body.id, { answer });
+  expect((await start(boris, vera, { alone: true })).status).toBe(200);
+  expect(await list(anna, next.body.id)).toEqual([]);
+});
+
 test("an answer that is sent twice is one; a second device with another one learns that it came late", async () => {
   const { anna, boris, person, start, act, list } = openCalls();
   const phone = person("Борис");

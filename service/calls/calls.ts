@@ -96,7 +96,8 @@ export function routes(app: Hono<Env>, service: Service): void {
     run("update calls set status = ?, finished = ? where id = ?", status, now(), id);
   }
 
-  function startCall(form: Form, { id: session, account }: Session): Call {
+  function startCall(form: Form, caller: Session): Call {
+    const { id: session, account } = caller;
     const peer = textOf(form.peer, 100);
     const mode = choiceOf(form.mode, ["audio", "video"]);
     const offer = sdpOf(form.offer, "offer");
@@ -110,6 +111,14 @@ export function routes(app: Hono<Env>, service: Service): void {
     endForgotten(service);
     // the reply to the start was lost, so nobody could end that call; the new one replaces it
     run("delete from calls where caller_session = ? and status = 'ringing' and seen = created", session);
+    // no window of this browser has a call, so the page of what it still has here has died
+    if (form.alone === true) {
+      const left = all<Call>(
+        "select * from calls where finished is null and ? in (caller_session, callee_session)",
+        session,
+      );
+      for (const call of left) end(call, {}, caller);
+    }
     if (isBusy(account) || isBusy(peer)) throw new Refusal(409, "Вы или собеседник уже участвуете в звонке");
     const chat = one<{ id: string; section: string }>(
       "select id, section from chats where id = ? and (first, second) in (values (?, ?), (?, ?))",

@@ -1,3 +1,4 @@
+import type { CallEnds } from "./call-ends";
 import type { CallContext, CallExtras, CallJob } from "./call-job";
 import type { CallPeers } from "./call-peers";
 import type { CallRing } from "./call-ring";
@@ -8,6 +9,7 @@ export interface CallCore extends CallContext, CallExtras {
   getJob: () => CallJob | null;
   /** Makes this the call of the page, and stops everything else that records sound. */
   hold: (job: CallJob) => void;
+  ends: CallEnds;
   /** Reads the calls of the account; `activeCall` is the one that this page takes part in. */
   readSignal: (owner: string, activeCall?: string) => Promise<unknown>;
   /** Tells the user why the call failed, and how to allow the microphone. */

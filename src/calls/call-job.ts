@@ -26,10 +26,16 @@ export interface CallJob extends CallSignals, CallMedia, CallSound, CallWays {
   readonly notification_section?: string;
   accepting?: boolean;
   rejecting?: boolean;
+  /** The user has declined, but the service may not know it yet. The call doesn't ring any more. */
+  declined?: boolean;
   replying?: boolean;
   /** Keeps what was typed in answer to the call and not sent. */
   keepReply?: () => void;
 }
+
+/** An incoming call that the user here has neither accepted nor declined. */
+export const isOnlyRinging = ({ id, outgoing, accepting, declined, replying }: CallJob): boolean =>
+  Boolean(id) && !outgoing && !accepting && !declined && !replying;
 
 /** Fields that the poll writes. */
 interface CallSignals {

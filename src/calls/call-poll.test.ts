@@ -75,3 +75,30 @@ test("an answer without a list ends no talk, one in which the call has ended doe
   poll.stop();
   expect(finish).toHaveBeenCalled();
 });
+
+test.each<[string, Partial<CallJob>, boolean]>([
+  ["is left to the other devices while nobody has decided", {}, false],
+  ["is ended for everybody when it was declined", { declined: true }, true],
+  ["is ended for everybody when it was made here", { outgoing: true }, true],
+])("without the service for 15 s a call %s", async (_, more, isTold) => {
+  vi.useFakeTimers({ now: 0 });
+  let job: CallJob | null = { id: "call", owner: "anna", answer: false, ...more } as CallJob;
+  const finish = vi.fn(async () => {
+    job = null;
+  });
+  const core = {
+    getOwner: () => "anna",
+    getJob: () => job,
+    readSignal: async () => Promise.reject(new Error("no connection")),
+    ring: { stop() {} },
+    phase() {},
+    notice() {},
+    finish,
+  } as unknown as CallCore;
+  const settings = { config: { enabled: true } as CallConfig, owner: "anna", readAt: 0 };
+  const poll = createCallPoll({ core, calls: {} as IncomingCall, getSettings: () => settings });
+  poll.start();
+  await vi.advanceTimersByTimeAsync(20_000);
+  poll.stop();
+  expect(finish).toHaveBeenCalledExactlyOnceWith(isTold);
+});

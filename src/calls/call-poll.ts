@@ -2,7 +2,7 @@ import { reportFault, unheard } from "../kit/faults";
 import { messageOf, statusOf } from "../kit/records";
 import { isPageOffline } from "../offline/connectivity";
 import type { CallCore } from "./call-core";
-import type { CallJob } from "./call-job";
+import { type CallJob, isOnlyRinging } from "./call-job";
 import type { CallConfig, CallRecord } from "./call-records";
 import { isCallRecoveryBusy } from "./call-recovery-media-gate";
 import { resumeCallRinging } from "./call-ring-recovery";
@@ -198,7 +198,9 @@ export function createCallPoll({ core, calls, getSettings, now = () => performan
     if (getJob() !== job) return;
     if (job) endOutage(job);
     if (job?.id) return followRecord(job, items, needCurrent);
-    const call = items.find(({ callee, status }) => callee === owner && status === "ringing");
+    const isNew = ({ id, callee, status }: CallRecord) =>
+      callee === owner && status === "ringing" && !core.ends.isOver(id);
+    const call = items.find(isNew);
     if (!job && call) calls.incoming(call);
   }
 
@@ -213,7 +215,8 @@ export function createCallPoll({ core, calls, getSettings, now = () => performan
       if (now() - job.signalFailure.since < outageMs) return;
     }
     notice("Связь со звонком потеряна");
-    await finish();
+    // what the user hasn't decided is left to his other devices, and to this one when the line is back
+    await finish(!isOnlyRinging(job));
   }
 
   async function poll(): Promise<void> {

@@ -9,6 +9,7 @@ export function resumeCallRinging(
 ): boolean {
   if (record?.status !== "ringing" || job.answer || job.accepting || (!job.outgoing && job.pc)) return true;
   if (job.rejecting) return false;
+  if (job.declined) return true;
   if (job.outgoing) outgoing();
   else incoming();
   return true;

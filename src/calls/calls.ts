@@ -2,7 +2,6 @@ import type { Api, State } from "../app/app";
 import { announce } from "../kit/announce";
 import { askBeforeLeaving } from "../kit/ask-before-leaving";
 import { withDeadline } from "../kit/deadline";
-import { unheard } from "../kit/faults";
 import { createLifetime } from "../kit/lifetime";
 import { isRecord } from "../kit/records";
 import { failureText } from "../kit/request-json";
@@ -11,7 +10,8 @@ import { pauseVoice } from "../media/voice";
 import { installQuilbaSounds } from "../sounds/quilba-sounds-bootstrap";
 import type { SectionSoundManager } from "../sounds/section-sounds";
 import type { CallCore } from "./call-core";
-import type { CallExtras, CallJob } from "./call-job";
+import { createCallEnds } from "./call-ends";
+import { type CallExtras, type CallJob, isOnlyRinging } from "./call-job";
 import { clearCallPreview } from "./call-local-preview";
 import { createCallPeers } from "./call-peers";
 import { createCallPermissionHelp } from "./call-permission-help";
@@ -51,10 +51,6 @@ const captureFailures = new Set([
   "ConstraintNotSatisfiedError",
 ]);
 
-/** An incoming call that the user here has neither accepted nor declined. */
-const isOnlyRinging = ({ id, outgoing, accepting, rejecting, replying }: CallJob): boolean =>
-  Boolean(id) && !outgoing && !accepting && !rejecting && !replying;
-
 /** Manages the calls of a page, at most one at a time, from the first ring until the microphone is released. */
 export function setupCalls({
   api,
@@ -69,7 +65,15 @@ export function setupCalls({
   const getOwner = () => state.me?.id ?? null;
   const ring = createCallRing({ getOwner, getSectionSounds, device: installQuilbaSounds() });
   const request = createCallSettingsRequest({ api, getOwner });
+  const ends = createCallEnds({
+    api,
+    onHeard(id) {
+      if (current?.id === id) void finish(false);
+      else announceOver();
+    },
+  });
   let current: CallJob | null = null;
+  let letGo = () => {};
   let known: { config: CallConfig; owner: string; readAt: number } | null = null;
 
   const getJob = () => current;
@@ -97,12 +101,16 @@ export function setupCalls({
     );
   }
 
+  /** Tells the lists of recent calls to read again. */
+  const announceOver = () => announce(window, "quilba-call-over");
+
   async function finish(send = true): Promise<void> {
     ring.stop();
     const job = current;
     if (job && !job.outgoing && job.id) extras.silenceNativeIncoming?.(job);
     current = null;
     job?.keepReply?.();
+    letGo();
     releaseCallResources({
       job,
       endLease: extras.lease?.end,
@@ -111,19 +119,11 @@ export function setupCalls({
     });
     screen.close();
     if (!job?.id) return;
-    if (send) await tellEnd(job).catch(unheard);
-    // tells the lists of recent calls to read again
-    announce(window, "quilba-call-over");
-  }
-
-  async function tellEnd(job: CallJob): Promise<void> {
-    // another window of this browser may already have answered
-    const ringing = isOnlyRinging(job) || undefined;
-    await withDeadline(
-      5000,
-      () => api("calls", { action: "end", id: job.id, ringing }, job.owner, { outlivesPage: true }),
-      () => new Error("Завершение не подтверждено"),
-    );
+    const { id, owner, declined, replying } = job;
+    const action = declined || replying ? "reject" : "end";
+    // not awaited: without a line it takes a while, and meanwhile others may call
+    if (send) void ends.tell({ id, owner, action, ringing: isOnlyRinging(job) || undefined });
+    else announceOver();
   }
 
   function hold(job: CallJob): void {
@@ -132,6 +132,7 @@ export function setupCalls({
     for (const player of document.querySelectorAll<HTMLMediaElement>("audio, video"))
       if (!screen.dialog.contains(player)) player.pause();
     current = job;
+    letGo = ends.hold(job.owner);
   }
 
   const showHelp = createCallPermissionHelp({ isCurrent: active, notice });
@@ -150,7 +151,7 @@ export function setupCalls({
   const context = { api, getOwner, notice, active, phase: screen.phase, finish, settings };
   Object.assign(extras, createCallVideo({ ...context, screen, lease: extras.lease }));
   const peers = createCallPeers({ ...context, screen, lease: extras.lease, allowIceRestart });
-  const core: CallCore = { ...context, ...extras, getJob, hold, readSignal, explain, ring, screen, peers };
+  const core: CallCore = { ...context, ...extras, getJob, hold, ends, readSignal, explain, ring, screen, peers };
   const call = createOutgoingCall(core);
   const incoming = createIncomingCall(core);
   const poll = createCallPoll({ core, calls: incoming, getSettings: () => known });
@@ -160,6 +161,7 @@ export function setupCalls({
   askBeforeLeaving(createLifetime(), () => current?.answer === true);
   window.addEventListener("pagehide", () => {
     poll.stop();
+    void ends.tellNow();
     // an incoming call keeps ringing on the user's other devices, and here again when the page comes back
     void finish(!current || !isOnlyRinging(current));
   });

@@ -37,6 +37,7 @@ export function createIncomingCall(core: CallCore) {
       return true;
     }
     job.rejecting = true;
+    job.declined = true;
     hush(job);
     setAnswerable(false);
     phase(job, "Отклоняем звонок…");
@@ -50,6 +51,7 @@ export function createIncomingCall(core: CallCore) {
       if (!active(job)) return false;
       notice("Отклонение не подтверждено. Проверьте связь и повторите.");
       phase(job, "Входящий звонок · не удалось подтвердить отклонение");
+      void core.ends.tell({ id, owner, action: "reject" });
       return false;
     } finally {
       job.rejecting = false;
@@ -73,6 +75,8 @@ export function createIncomingCall(core: CallCore) {
     const { id, owner, mode } = job;
     if (!active(job) || job.accepting || job.rejecting || job.replying || !id) return;
     job.accepting = true;
+    job.declined = false;
+    core.ends.takeBack(id);
     job.keepReply?.();
     for (const control of [button("accept"), button("call-reply")]) if (control) control.disabled = true;
     const no = button("reject");

@@ -1,4 +1,4 @@
-import { orElse, unheard } from "../kit/faults";
+import { orElse } from "../kit/faults";
 import { isRecord, statusOf } from "../kit/records";
 import type { CallCore } from "./call-core";
 import type { CallJob } from "./call-job";
@@ -46,12 +46,15 @@ export function createOutgoingCall(core: CallCore) {
     screen.bindCameraSwitch(job);
     const { type, sdp } = localDescription;
     const chat = job.notificationChat && { notification_chat: job.notificationChat };
-    const body = { action: "start", peer, mode: job.mode, offer: { type, sdp }, ...chat };
+    // an earlier call that isn't quite over would keep the line busy
+    await core.ends.tellNow();
+    const alone = await core.ends.isAlone(job.owner);
+    const body = { action: "start", peer, mode: job.mode, offer: { type, sdp }, alone, ...chat };
     const id = await register(job.owner, body);
     if (!id) throw new Error("Сервер не подтвердил вызов. Повторите звонок.");
     if (!active(job)) {
       // the user has cancelled meanwhile, so the other side must stop ringing
-      await api("calls", { action: "end", id }, job.owner).catch(unheard);
+      void core.ends.tell({ id, owner: job.owner, action: "end" });
       if (getJob() === job) await finish(false);
       return;
     }

@@ -1,0 +1,107 @@
+import type { Api } from "../app/app";
+import { withDeadline } from "../kit/deadline";
+import { reportFault } from "../kit/faults";
+import { uuid } from "../kit/ids";
+import { pause } from "../kit/pause";
+import { statusOf } from "../kit/records";
+
+/** What the service has to hear of a call that is over for this user. */
+export interface CallEnd {
+  id: string;
+  owner: string;
+  /** "reject" lets the caller know that he was declined. */
+  action: "end" | "reject";
+  /** Ends the call only while it rings: another window of this browser may have answered. */
+  ringing?: boolean;
+}
+
+export interface CallEndsOptions {
+  api: Api;
+  /** Called when the service knows that this call is over. */
+  onHeard: (id: string) => void;
+}
+
+const answerMs = 5000;
+const longestPauseMs = 5000;
+/** By then the service has ended the call by itself. */
+const longestMs = 120_000;
+
+const lockOf = (owner: string) => `quilba-call-${owner}-`;
+
+/**
+ * Tells the service that calls are over, until it has heard it: without that the other phone rings on, and this account
+ * can't call anybody. The service takes a repeat for what it is.
+ */
+export function createCallEnds({ api, onHeard }: CallEndsOptions) {
+  const unheard = new Map<string, CallEnd>();
+  const over = new Set<string>();
+  const thisWindow = uuid();
+
+  /** Says it once; answers whether the service knows now. A refusal means that there is nothing left to end. */
+  async function say(end: CallEnd): Promise<boolean> {
+    const { owner, ...form } = end;
+    const late = () => new Error("Завершение не подтверждено");
+    try {
+      await withDeadline(answerMs, () => api("calls", form, owner, { outlivesPage: true }), late);
+    } catch (error) {
+      reportFault(error);
+      const status = statusOf(error);
+      if (status === 0 || status >= 500) return false;
+    }
+    // it may have been taken back meanwhile
+    if (unheard.delete(end.id)) onHeard(end.id);
+    return true;
+  }
+
+  return {
+    /** Lets the other windows know that this one has a call, until the returned function is called or the page dies. */
+    hold(owner: string): () => void {
+      let release = () => {};
+      const released = new Promise<void>((resolve) => {
+        release = resolve;
+      });
+      void navigator.locks.request(lockOf(owner) + thisWindow, () => released);
+      return release;
+    },
+
+    async tell(end: CallEnd): Promise<void> {
+      const { id } = end;
+      const isBeingTold = unheard.has(id);
+      over.add(id);
+      unheard.set(id, end);
+      if (isBeingTold) return;
+      const begun = performance.now();
+      for (let tries = 1; performance.now() - begun < longestMs; tries += 1) {
+        const next = unheard.get(id);
+        if (!next || (await say(next))) return;
+        await pause(Math.min(tries * 1000, longestPauseMs));
+      }
+      unheard.delete(id);
+    },
+
+    /** Says everything once more without a pause: the page is going, or the user wants to call somebody else. */
+    async tellNow(): Promise<void> {
+      await Promise.all([...unheard.values()].map(say));
+    },
+
+    /** The user answers a call that he had declined. */
+    takeBack(id: string): void {
+      unheard.delete(id);
+      over.delete(id);
+    },
+
+    /** Whether the user has ended this call here. It may still ring for the service. */
+    isOver: (id: string): boolean => over.has(id),
+
+    /**
+     * Whether no other window of this browser has a call. Then the service may take for over what this browser still has
+     * there: its page has died.
+     */
+    async isAlone(owner: string): Promise<boolean> {
+      const { held = [] } = await navigator.locks.query();
+      return !held.some(({ name = "" }) => name.startsWith(lockOf(owner)) && !name.endsWith(thisWindow));
+    },
+  };
+}
+
+export type CallEnds = ReturnType<typeof createCallEnds>;
