@@ -1,4 +1,5 @@
 import type { Api, App } from "../app/app";
+import { createChanges } from "../forms/changes";
 import { openDialog } from "../kit/dialogs";
 import { html } from "../kit/html";
 import { isRecord, messageOf } from "../kit/records";
@@ -65,6 +66,10 @@ export async function openCommunicationSettings({
   const status = part("[role=status]");
   const isValid = () => dialog.isConnected && isCurrent(owner);
 
+  const read = async () =>
+    readPreferences(await api(`communication-preferences?${new URLSearchParams({ peer })}`, undefined, owner));
+  let changes: ReturnType<typeof createChanges<CommunicationPreferences>>;
+
   part<HTMLFormElement>("form").onsubmit = async (event) => {
     event.preventDefault();
     if (!isValid()) return dialog.close();
@@ -73,12 +78,19 @@ export async function openCommunicationSettings({
     status.textContent = "Сохраняем…";
     try {
       const wanted = { peer, calls: calls.checked, voice: voice.checked };
-      const saved = readPreferences(await api("communication-preferences", wanted, owner));
+      const { next } = changes(await read(), wanted);
+      const saved = readPreferences(await api("communication-preferences", next, owner));
       if (!isValid()) return;
       onSaved?.(saved);
-      // a box that was changed since stays as it is
-      calls.defaultChecked = saved.calls;
-      voice.defaultChecked = saved.voice;
+      changes = createChanges(saved);
+      for (const [box, name] of [
+        [calls, "calls"],
+        [voice, "voice"],
+      ] as const) {
+        // a box that was changed since stays as it is
+        if (box.checked === wanted[name]) box.checked = saved[name];
+        box.defaultChecked = saved[name];
+      }
       status.textContent = "Настройки сохранены.";
     } catch (error) {
       if (isValid()) status.textContent = messageOf(error);
@@ -88,12 +100,12 @@ export async function openCommunicationSettings({
   };
 
   try {
-    const path = `communication-preferences?${new URLSearchParams({ peer })}`;
-    const stored = readPreferences(await api(path, undefined, owner));
+    const stored = await read();
     if (!isValid()) {
       dialog.close();
       return undefined;
     }
+    changes = createChanges(stored);
     showStored(calls, stored.calls);
     showStored(voice, stored.voice);
     for (const control of [calls, voice, save]) control.disabled = false;

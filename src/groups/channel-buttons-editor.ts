@@ -1,3 +1,4 @@
+import { createChanges } from "../forms/changes";
 import { orElse } from "../kit/faults";
 import { readFresh } from "../kit/fresh-read";
 import { fill, html } from "../kit/html";
@@ -28,6 +29,11 @@ export interface ButtonsEditorOptions {
   store: OfflineStore;
 }
 
+interface EditorState extends ButtonsEditorOptions {
+  /** Puts the choices over the buttons as they are now. */
+  changes: ReturnType<typeof createChanges<ChannelPostActions>>;
+}
+
 /** The server's list of polls, with the post's own poll even when the list lacks it. */
 async function readPolls({ address, identity }: PostView, pollId: string | null): Promise<ChatPoll[]> {
   const ask = (query: Record<string, string>) => readFresh(`chat-polls?${new URLSearchParams(query)}`, identity.owner);
@@ -41,10 +47,15 @@ async function readPolls({ address, identity }: PostView, pollId: string | null)
 /** Lets the owner choose the buttons under a published post. */
 export async function openButtonsEditor(view: PostView, options: ButtonsEditorOptions): Promise<void> {
   const polls = await readPolls(view, options.actions.pollId);
-  if (view.isCurrent()) drawEditor(view, options, polls);
+  if (view.isCurrent()) drawEditor(view, { ...options, changes: createChanges(options.actions) }, polls);
 }
 
-function drawEditor(view: PostView, options: ButtonsEditorOptions, polls: readonly ChatPoll[]): void {
+async function writeButtons(view: PostView, { changes }: EditorState, actions: ChannelPostActions) {
+  const { next } = changes(readActions(await view.read("options")), actions);
+  return readActions(await view.write("options", { actions: next }));
+}
+
+function drawEditor(view: PostView, options: EditorState, polls: readonly ChatPoll[]): void {
   const { actions, onChanged } = options;
   fill(
     view.root,
@@ -61,7 +72,7 @@ function drawEditor(view: PostView, options: ButtonsEditorOptions, polls: readon
     if (submit.disabled) return;
     submit.disabled = true;
     try {
-      const saved = readActions(await view.write("options", { actions: readButtonFields(form) }));
+      const saved = await writeButtons(view, options, readButtonFields(form));
       if (view.isCurrent()) onChanged(saved, "Кнопки этой публикации сохранены");
     } catch (error) {
       view.say(messageOf(error), true);
@@ -76,8 +87,8 @@ function drawEditor(view: PostView, options: ButtonsEditorOptions, polls: readon
 }
 
 /** Asks for a new poll and links it to the post. The device keeps the draft until both are done. */
-async function openPollForm(view: PostView, options: ButtonsEditorOptions, polls: readonly ChatPoll[]): Promise<void> {
-  const { actions, onChanged, store } = options;
+async function openPollForm(view: PostView, editor: EditorState, polls: readonly ChatPoll[]): Promise<void> {
+  const { actions, onChanged, store } = editor;
   const { group, post } = view.address;
   const [draft] = await Promise.all([
     openPollDraft({
@@ -94,12 +105,12 @@ async function openPollForm(view: PostView, options: ButtonsEditorOptions, polls
     initial: draft.value,
     isCurrent: view.isCurrent,
     onDraftChange: draft.save,
-    cancel: () => drawEditor(view, options, polls),
+    cancel: () => drawEditor(view, editor, polls),
     async create(poll) {
       const saved = await draft.submit(poll, async ({ id, question, options, multiple }) => {
         const form = { action: "create", scope: "group", target: group, id, question, options, multiple };
         await view.api("chat-polls", form);
-        return readActions(await view.write("options", { actions: { ...actions, pollId: id } }));
+        return writeButtons(view, editor, { ...actions, pollId: id });
       });
       if (view.isCurrent()) onChanged(saved, "Опрос создан и добавлен к публикации");
     },

@@ -1,3 +1,4 @@
+import { createChanges } from "../forms/changes";
 import { tellWhenLeft } from "../forms/left-form";
 import { dateWithYear } from "../kit/formats";
 import { elementOf, fill, html } from "../kit/html";
@@ -97,11 +98,16 @@ export function mountTopicAccessControls(
   const controls = () =>
     root.querySelectorAll<HTMLButtonElement | HTMLInputElement | HTMLSelectElement>("[name], button");
   let settings: Settings | null = null;
+  /** By member: puts what was chosen over the permission as it is now. */
+  let permissions = new Map<string, ReturnType<typeof createChanges<Grant>>>();
   let isBusy = false;
 
+  const readNewest = async () => readSettings(await api(`/topics/topic-access?${new URLSearchParams(address)}`), owner);
+
   async function load(chosen?: string): Promise<void> {
-    const read = readSettings(await api(`/topics/topic-access?${new URLSearchParams(address)}`), owner);
+    const read = await readNewest();
     settings = read;
+    permissions = new Map(read.grants.map((grant) => [grant.member, createChanges(grant)]));
     const member = read.members.find(({ id }) => id === chosen) ?? read.members[0];
     if (isCurrent()) fill(root, content(read, member?.id));
   }
@@ -134,11 +140,14 @@ export function mountTopicAccessControls(
   }
 
   /** Sends a change of one member. An owner who has ticked the box before means that, too. */
-  async function changeMember(path: "grant" | "revoke", body: Pick<Grant, "member"> & Partial<Grant>): Promise<void> {
+  async function changeMember(path: "grant" | "revoke", body: Promise<Grant> | Pick<Grant, "member">): Promise<void> {
     const chosen = member();
     // both leave at once, because a closed panel sends nothing more. The permission goes first: otherwise the member
     // would lose the topic for a moment
-    const changes = () => Promise.all([send(path, body), settings?.restricted !== isTicked() && saveRestriction()]);
+    async function changes(): Promise<void> {
+      const fields = await body;
+      await Promise.all([send(path, fields), settings?.restricted !== isTicked() && saveRestriction()]);
+    }
     await tellWhenLeft(changes, left);
     await load(chosen);
   }
@@ -152,12 +161,23 @@ export function mountTopicAccessControls(
     return days && now() + days * dayMs;
   }
 
+  /** The end or the right to publish may have been changed on another device; whoever has no permission yet has neither. */
+  async function overNewest(chosen: Grant): Promise<Grant> {
+    const change = permissions.get(chosen.member);
+    const newest = change && (await readNewest()).grants.find(({ member }) => member === chosen.member);
+    return newest ? change(newest, chosen).next : chosen;
+  }
+
   function grant(): Promise<void> | void {
     const [chosen, expiresAt] = [member(), chosenEnd()];
     const isListed = settings?.members.some(({ id }) => id === chosen);
     if (!isListed || expiresAt === undefined) return tellStatus("Выберите участника и срок");
     const canPublish = part<HTMLInputElement>("[name=canPublish]").checked;
-    return run("Сохраняем…", () => changeMember("grant", { member: chosen, expiresAt, canPublish }), "Сохранено");
+    return run(
+      "Сохраняем…",
+      () => changeMember("grant", overNewest({ member: chosen, expiresAt, canPublish })),
+      "Сохранено",
+    );
   }
 
   section.ontoggle = () => {

@@ -1,6 +1,9 @@
+import { createChanges } from "../forms/changes";
 import { tellWhenLeft } from "../forms/left-form";
 import { elementOf, html } from "../kit/html";
-import type { GroupTopic, TopicsPage } from "./topic-records";
+import { type GroupTopic, readTopics, type TopicsPage } from "./topic-records";
+
+const settingsOf = ({ closed, comments_topic }: GroupTopic) => ({ closed, commentsTopic: comments_topic });
 
 /** The owner's settings of a topic: who can write in it, and which topic takes the questions about its materials. */
 export function topicSettings(page: TopicsPage, topic: GroupTopic, topics: GroupTopic[]): HTMLElement {
@@ -19,10 +22,16 @@ export function topicSettings(page: TopicsPage, topic: GroupTopic, topics: Group
     }><span>Только чтение для участников</span></label>${choice}<button class="secondary" type="button">Сохранить настройки темы</button></form></details>`,
   );
   const form = settings.querySelector("form") as HTMLFormElement;
+  const changes = createChanges(settingsOf(topic));
   async function save(): Promise<void> {
     const fields = new FormData(form);
     const chosen = { closed: fields.has("closed"), commentsTopic: String(fields.get("comments") ?? "") || null };
-    const configure = () => api("/topics/configure", { group: group.id, topic: topic.id, ...chosen });
+    async function configure(): Promise<void> {
+      // a discussion has no second setting, and whoever closes the panel at once has sent the only one
+      const newest = choice && (await readTopics(api, group.id)).find(({ id }) => id === topic.id);
+      const next = newest ? changes(settingsOf(newest), chosen).next : chosen;
+      await api("/topics/configure", { group: group.id, topic: topic.id, ...next });
+    }
     const text = `Нет подтверждения, что настройки темы «${topic.title}» сохранены.`;
     const saving = send(() => tellWhenLeft(configure, { ...page, text }), { topic: topic.id });
     form.inert = true;

@@ -1,16 +1,23 @@
 import type { App } from "../app/app";
+import { createChanges } from "../forms/changes";
 import { createFormRun } from "../forms/form-run";
 import { fill, html, type Markup } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
-import { isRecord } from "../kit/records";
+import { isRecord, textOf } from "../kit/records";
 import { head } from "../kit/screen-parts";
 
 /** The form with the medical licence of an organisation. The service stores it; nobody checks it yet. */
 
+const names = ["legal_name", "inn", "license", "address", "services"];
+
+/** What the form says of the licence, or the server. */
+const textsOf = (record: Record<string, unknown> | null): Record<string, string> =>
+  Object.fromEntries(names.map((name) => [name, textOf(record?.[name])]));
+
 const saved = "Данные сохранены. Проверка ещё не выполнена.";
 
 function licenceForm(application: Record<string, unknown> | null): Markup {
-  const fieldOf = (name: string) => String(application?.[name] ?? "");
+  const fieldOf = (name: string) => textsOf(application)[name];
   return html`<form id="clinicForm">
     <label><input type="checkbox" name="has_license"${application && html` checked`}><span>У организации есть медицинская лицензия</span></label>
     <fieldset${!application && html` hidden`}>
@@ -28,9 +35,13 @@ function licenceForm(application: Record<string, unknown> | null): Markup {
 
 export function openSection(app: App) {
   async function clinics(life: Lifetime): Promise<void> {
-    const reply = await app.api("clinic-application");
+    const readApplication = async () => {
+      const reply = await app.api("clinic-application");
+      return isRecord(reply) ? reply : null;
+    };
+    const application = await readApplication();
     if (life.ended) return;
-    const application = isRecord(reply) ? reply : null;
+    const changes = createChanges(textsOf(application));
     fill(
       app.main,
       html`${head("Клиники")}
@@ -57,7 +68,9 @@ export function openSection(app: App) {
     box.onchange = showLicenceFields;
     showLicenceFields();
     createFormRun(app.notice)("#clinicForm", async (record) => {
-      await app.api("clinic-application", { ...record, has_license: box.checked });
+      const newest = await readApplication();
+      const texts = newest ? changes(textsOf(newest), textsOf(record)).next : record;
+      await app.api("clinic-application", { ...texts, has_license: box.checked });
       app.notice("Данные сохранены, проверка ещё не выполнена");
       if (!life.ended) await clinics(life);
     });

@@ -1,4 +1,5 @@
 import type { App } from "../app/app";
+import { createChanges } from "../forms/changes";
 import { createFormRun } from "../forms/form-run";
 import { openLoadedPanel } from "../forms/loaded-panel";
 import { fill, html } from "../kit/html";
@@ -8,24 +9,31 @@ import type { FeedPage } from "./feed-page";
 const textsOf = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((text): text is string => typeof text === "string") : [];
 
+const settingsOf = ({ interests, personalized }: Record<string, unknown>) => ({
+  interests: textsOf(interests),
+  personalized: personalized === true,
+});
+
 /** «Мои интересы»: the settings of the recommendations. */
 export async function openInterests(app: App, page: FeedPage): Promise<void> {
   const { owner } = page;
-  const opened = await openLoadedPanel(app, { title: "Мои интересы", owner }, async () => {
+  async function read(): Promise<Record<string, unknown>> {
     const reply = await app.api("feed/preferences", undefined, owner);
     if (!isRecord(reply)) throw new Error("Не удалось загрузить данные");
     return reply;
-  });
+  }
+  const opened = await openLoadedPanel(app, { title: "Мои интересы", owner }, read);
   if (!opened) return;
   const { panel, data } = opened;
-  const interests = textsOf(data.interests);
+  const shown = settingsOf(data);
+  const changes = createChanges(shown);
   const box = (topic: string) =>
-    html`<label><input type="checkbox" name="interests" value="${topic}"${interests.includes(topic) && html` checked`}><span>${topic}</span></label>`;
+    html`<label><input type="checkbox" name="interests" value="${topic}"${shown.interests.includes(topic) && html` checked`}><span>${topic}</span></label>`;
   fill(
     panel.root,
     html`<form id="feedSettings"><p class="hint">Настройки относятся только к ленте. Личные переписки, точная геопозиция и анкета знакомств не используются.</p>
       <div class="ticks">${textsOf(data.topics).map(box)}</div>
-      <label><input type="checkbox" name="personalized"${data.personalized === true && html` checked`}><span>Учитывать интересы, подписки, лайки и сохранения</span></label>
+      <label><input type="checkbox" name="personalized"${shown.personalized && html` checked`}><span>Учитывать интересы, подписки, лайки и сохранения</span></label>
       <p class="hint">При отключении — новые публикации по времени. Сброс очищает темы и скрытые публикации/авторов; ваши подписки, лайки и сохранения остаются.</p>
       <p class="form-error" role="alert"></p><button type="submit">Сохранить</button><button class="text-button" type="button">Сбросить настройки ленты</button></form>`,
   );
@@ -33,9 +41,10 @@ export async function openInterests(app: App, page: FeedPage): Promise<void> {
   let isReset = false;
   createFormRun(app.notice)("#feedSettings", async (_, form) => {
     const choices = new FormData(form);
-    const settings = { interests: choices.getAll("interests"), personalized: choices.has("personalized") };
-    const change = isReset ? { reset: true } : settings;
+    const settings = { interests: textsOf(choices.getAll("interests")), personalized: choices.has("personalized") };
+    const isResetting = isReset;
     isReset = false;
+    const change = isResetting ? { reset: true } : changes(settingsOf(await read()), settings).next;
     await app.api("feed/preferences", change, owner);
     panel.close();
     // the settings are saved, whatever becomes of the list

@@ -10,7 +10,9 @@ let form: HTMLFormElement;
 let isCurrent: boolean;
 let events: EventTarget;
 const notice = vi.fn();
-/** All requests, each with the functions that answer it. */
+/** The setting as the server has it. */
+let stored: { excluded?: unknown };
+/** All requests but the read before a save, each with the functions that answer it. */
 let asked: { body?: unknown; answer: (reply: unknown) => void; fail: (error: Error) => void }[];
 
 beforeEach(() => {
@@ -24,8 +26,17 @@ beforeEach(() => {
 
 const request = (path: string, body?: unknown) => {
   expect(path).toBe("publication-privacy");
-  return new Promise<unknown>((answer, fail) => asked.push({ body, answer, fail }));
+  if (!body && form.dataset.privacyReady === "1") return Promise.resolve(stored);
+  return new Promise<unknown>((resolve, fail) => {
+    const answer = (reply: unknown) => {
+      stored = reply as typeof stored;
+      resolve(reply);
+    };
+    asked.push({ body, answer, fail });
+  });
 };
+/** The next request after so many. */
+const sent = (before: number) => vi.waitFor(() => expect(asked).toHaveLength(before + 1));
 const bind = () => bindPublicationPrivacy(form, { request, isCurrent: () => isCurrent, notice, events });
 const choice = () => form.elements.namedItem("audience") as HTMLSelectElement;
 const group = () => form.querySelector("fieldset") as HTMLElement;
@@ -77,6 +88,7 @@ test("whoever was excluded and is no contact any more can be let in again", asyn
   form.addEventListener("input", heard);
   save();
   save();
+  await sent(1);
   expect(asked).toHaveLength(2);
   expect(asked[1]?.body).toEqual({ audience: "contacts_except", excluded: ["boris"] });
   expect(flags()).toBe("111");
@@ -87,6 +99,7 @@ test("whoever was excluded and is no contact any more can be let in again", asyn
   await vi.waitFor(() => expect(flags()).toBe("101"));
   expect(heard).toHaveBeenCalledOnce();
   save();
+  await sent(2);
   expect(asked[2]?.body).toEqual({ audience: "contacts_except", excluded: ["boris", "vera"] });
   asked[2]?.answer({ audience: "contacts_except", excluded: ["boris", "vera"], contacts });
   await vi.waitFor(() => expect(flags()).toBe("100"));
@@ -96,6 +109,7 @@ test("whoever was excluded and is no contact any more can be let in again", asyn
 test("a failed save says so, and leaves a way to repeat it without publishing to more people", async () => {
   const privacy = await open({});
   choose("contacts");
+  await sent(1);
   expect([choice().disabled, flags()]).toEqual([true, "111"]);
   asked[1]?.fail(new Error("Нет связи."));
   await vi.waitFor(() => expect(flags()).toBe("101"));
@@ -104,11 +118,13 @@ test("a failed save says so, and leaves a way to repeat it without publishing to
   expect(line().textContent).toBe("Не сохранено: Нет связи.");
   await expect(privacy.needSaved()).rejects.toThrow();
   save();
+  await sent(2);
   expect(asked[2]?.body).toEqual({ audience: "contacts", excluded: [] });
   asked[2]?.answer({ audience: "contacts", excluded: [], contacts });
   await vi.waitFor(() => expect(group().checkVisibility()).toBe(false));
   await privacy.needSaved();
   choose("all");
+  await sent(3);
   asked[3]?.fail(new Error("Нет связи."));
   await vi.waitFor(() => expect([choice().value, flags()]).toEqual(["contacts", "101"]));
 });
@@ -136,6 +152,7 @@ test("a failed load is repeated when the network is back, and at each submit", a
 test("an answer for a form that has gone changes nothing", async () => {
   await open({});
   choose("contacts_except");
+  await sent(1);
   isCurrent = false;
   asked[1]?.answer({ audience: "all", excluded: [], contacts });
   await vi.waitFor(() => expect(flags()).toBe("101"));
@@ -146,8 +163,19 @@ test("an answer for a form that has gone changes nothing", async () => {
 test("whoever closes the form hears that his publications may still be seen by all", async () => {
   await open({});
   choose("contacts_except");
+  await sent(1);
   isCurrent = false;
   asked[1]?.fail(new Error("Нет связи."));
   const told = "Нет подтверждения, что настройка «Кто увидит» сохранена. Нет связи.";
   await vi.waitFor(() => expect(notice.mock.lastCall?.[0]).toBe(told));
+});
+
+test("who was excluded on another device meanwhile stays so", async () => {
+  await open({ audience: "contacts_except", excluded: ["boris"] });
+  stored = { ...stored, excluded: ["boris", "gleb"] };
+  boxes()[0]?.click();
+  boxes()[1]?.click();
+  save();
+  await sent(1);
+  expect(asked[1]?.body).toEqual({ audience: "contacts_except", excluded: ["gleb", "vera"] });
 });

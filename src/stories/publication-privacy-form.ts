@@ -1,3 +1,4 @@
+import { createChanges } from "../forms/changes";
 import { FieldError } from "../forms/field-error";
 import { tellWhenLeft } from "../forms/left-form";
 import { showStatus } from "../forms/status-line";
@@ -72,6 +73,8 @@ export async function bindPublicationPrivacy(
   ];
   /** The audience in force. After a failed save the form offers no wider one. */
   let settled: Audience = "all";
+  /** Puts the ticks over the people who are excluded now: another device may have excluded more. */
+  let exclude = createChanges<Pick<PublicationPrivacy, "excluded">>({ excluded: [] });
   let changes = 0;
   let loading: Promise<void> | null = null;
 
@@ -89,15 +92,20 @@ export async function bindPublicationPrivacy(
     group.hidden = !isNeeded && choice.value !== "contacts_except";
   };
 
+  function showExcluded({ excluded }: PublicationPrivacy): void {
+    exclude = createChanges({ excluded });
+    for (const box of people.querySelectorAll("input")) box.checked = box.defaultChecked = excluded.includes(box.value);
+  }
+
   function showPrivacy(privacy: PublicationPrivacy): void {
     // the account's setting doesn't widen a narrower audience that was chosen for this device
     settled = stricterOf(choice.value, privacy.audience);
     choice.value = settled;
     const rows = peopleOf(privacy).map(
-      ({ id, name }) =>
-        html`<label><input type="checkbox" value="${id}"${privacy.excluded.includes(id) && html` checked`}><span>${name || "Без имени"}</span></label>`,
+      ({ id, name }) => html`<label><input type="checkbox" value="${id}"><span>${name || "Без имени"}</span></label>`,
     );
     fill(people, rows.length > 0 ? html`${rows}` : html`<p class="hint">В ваших контактах пока никого нет.</p>`);
+    showExcluded(privacy);
     people.hidden = false;
     button.hidden = false;
     showStatus(line, "");
@@ -136,13 +144,21 @@ export async function bindPublicationPrivacy(
     rest(true);
     showStatus(line, "Сохраняем…");
     try {
-      const send = () => request(path, { audience: choice.value, excluded });
+      const audience = choice.value;
+      const send = async () => {
+        const newest = readPrivacy(await request(path));
+        return request(path, {
+          audience,
+          excluded: exclude({ excluded: newest.excluded }, { excluded }).next.excluded,
+        });
+      };
       const privacy = readPrivacy(await tellWhenLeft(send, { isCurrent, notice, text: unconfirmed }));
       if (!isCurrent()) return;
       settled = privacy.audience;
       choice.value = settled;
       if (saved === changes) {
         flags.privacyDirty = "0";
+        showExcluded(privacy);
         showStatus(line, "Список сохранён. Выбранные люди не видят ваши публикации. Переписка и звонки доступны.");
       } else askToSave();
       form.dispatchEvent(new Event("input", { bubbles: true }));
