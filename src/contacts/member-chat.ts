@@ -4,24 +4,26 @@ import { isRecord, statusOf } from "../kit/records";
 import { failureText, readFailed } from "../kit/request-json";
 import { createScreenResume } from "../kit/screen-resume";
 
-async function findKnownChat({ api }: Pick<PageAccount, "api">, peer: string): Promise<string | undefined> {
-  const rows = await api("inbox").catch(orElse([]));
-  const isMeant = (row: Record<string, unknown>) => row.scope === "chat" && row.peer === peer && !row.context;
+/** Who asks: by default the signed-in account. */
+type Asking = Pick<PageAccount, "api"> & Partial<Pick<PageAccount, "owner">>;
+
+async function findKnownChat({ api, owner }: Asking, peer: string): Promise<string | undefined> {
+  const rows = await api("inbox", undefined, owner).catch(orElse([]));
+  const isMeant = (row: Record<string, unknown>) => row.scope === "chat" && row.peer === peer;
   const chat = Array.isArray(rows) ? rows.filter(isRecord).find(isMeant) : undefined;
   return typeof chat?.id === "string" ? chat.id : undefined;
 }
 
-/**
- * Returns the id of the conversation with a member, and starts one if there is none. `context` says what it is
- * about.
- */
-export async function findMemberChat(
-  account: Pick<PageAccount, "api">,
-  peer: string,
-  context?: string,
-): Promise<string> {
+/** What a conversation is about: words for its row in the chat list, or a listing. */
+export interface ChatSubject {
+  context?: string;
+  listing?: string | null;
+}
+
+/** Returns the id of the conversation with a member, and starts one if there is none. */
+export async function findMemberChat(account: Asking, peer: string, about?: ChatSubject): Promise<string> {
   try {
-    const chat = await account.api("chats", { peer, ...(context && { context }) });
+    const chat = await account.api("chats", { peer, ...about }, account.owner);
     if (isRecord(chat) && typeof chat.id === "string") return chat.id;
   } catch (error) {
     const status = statusOf(error);
@@ -40,7 +42,7 @@ export async function openMemberChat(
   peer: string,
   context?: string,
 ): Promise<void> {
-  const screen = { route: "chats", chat: await findMemberChat(account, peer, context) };
+  const screen = { route: "chats", chat: await findMemberChat(account, peer, { context }) };
   createScreenResume({ getOwner: () => account.owner, getScreen: () => screen, routes: new Set(["chats"]) }).save();
   location.assign("/app");
 }

@@ -1,5 +1,5 @@
 import type { App } from "../app/app";
-import { isRecord, textOf } from "../kit/records";
+import { findMemberChat } from "../contacts/member-chat";
 import { mountChannelPostActions } from "./channel-post-panel";
 import { openChatPanel } from "./chat-panel";
 
@@ -22,9 +22,8 @@ export function openSection(app: App) {
       address: { group, post },
       initialAction: action,
       async onDirect({ peer, source }) {
-        const reply = await api("chats", { peer, context: `По публикации канала ${name}` }, owner);
-        const chat = isRecord(reply) && textOf(reply.id);
-        if (!chat || !panel.isCurrent()) return;
+        const chat = await findMemberChat({ api, owner }, peer, { context: `По публикации канала ${name}` });
+        if (!panel.isCurrent()) return;
         panel.close();
         state.chat = chat;
         await route("chats");

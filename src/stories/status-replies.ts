@@ -1,7 +1,6 @@
 import type { App } from "../app/app";
-import { isId } from "../kit/ids";
+import { findMemberChat } from "../contacts/member-chat";
 import type { Lifetime } from "../kit/lifetime";
-import { isRecord } from "../kit/records";
 import { longestStatusLifeMs } from "../model/status-life";
 import * as offlineStore from "../store/offline-store";
 import type { FeedPost } from "./feed-post";
@@ -17,9 +16,7 @@ export function createStatusReplies({ api, state, queue, notice, getOwner }: App
 
   async function resolveChat(peer: string): Promise<string> {
     const known = state.chats.find((row) => row.scope === "chat" && row.peer === peer);
-    const chat = known ?? (await api("chats", { peer }, owner));
-    if (!isRecord(chat) || !isId(chat.id)) throw new Error("Сервер не подтвердил переписку");
-    return chat.id;
+    return known?.id ?? findMemberChat({ api, owner }, peer);
   }
 
   // a reply is sent even when its sender has left the screen, as long as the account is the same

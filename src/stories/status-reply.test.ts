@@ -1,9 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { testApp, testState } from "../app/app-testing";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
+import { ApiError } from "../kit/request-json";
 import { mediaFile } from "../media/media-testing";
 import { createTestDevice } from "../outbox/outbox-testing";
+import type { QueuedMessage } from "../outbox/queued-message";
+import { activateOfflineOwner } from "../store/offline-store";
 import type { FeedPost } from "./feed-post";
-import { removeOldReplies } from "./status-replies";
+import { createStatusReplies, removeOldReplies } from "./status-replies";
 import { createStatusReplyAttachments } from "./status-reply-attachment";
 import { createStatusReplyDrafts } from "./status-reply-draft";
 import { createStatusReplyForm } from "./status-reply-form";
@@ -150,6 +154,28 @@ test("an answer that was queued right before a crash is not sent again", async (
   form.requestSubmit();
   await told(queued);
   expect(await device.entries()).toHaveLength(1);
+});
+
+test("without a network an answer waits for it, also when the chat list was never opened", async () => {
+  const owner = "anna";
+  await activateOfflineOwner(owner, undefined, true);
+  const api = async (path: string) => {
+    if (path === "inbox") return [{ id: "chat-1", scope: "chat", peer: "boris" }];
+    throw new ApiError("Подтверждение отправки не получено", 503);
+  };
+  const enqueue = vi.fn(async () => ({ id: "m", status: "pending" }) as QueuedMessage);
+  const app = testApp({ state: testState(owner), api, queue: { enqueue, sendNow: () => undefined } });
+  const form = createStatusReplies(app, owner)(post, life);
+  if (!form) throw new Error("no form");
+  document.body.append(form);
+  const input = form.elements.namedItem("reply") as HTMLInputElement;
+  await vi.waitFor(() => expect(input.disabled).toBe(false));
+  input.value = "Едем туда?";
+  form.requestSubmit();
+  await vi.waitFor(() => expect(form.querySelector("[role=status]")?.textContent).toBe(queued));
+  expect(enqueue).toHaveBeenCalledWith(
+    expect.objectContaining({ target: "chat-1", body: "Ответ на статус\nЕдем туда?" }),
+  );
 });
 
 test("a status that has ended meanwhile takes no answer, and the words stay", async () => {

@@ -7,6 +7,7 @@ import { chatMessage } from "../chats/chat-testing";
 import { attachmentStoresOf } from "../composer/composer-testing";
 import { fill, html } from "../kit/html";
 import { isRecord } from "../kit/records";
+import { ApiError } from "../kit/request-json";
 import type { LargeAttachmentService } from "../large-files/large-files";
 import { hidden, withText } from "../messages/message-changes";
 import type { ChatMessage, InboxRow } from "../model/chat-records";
@@ -840,13 +841,24 @@ test("a chat that is found late takes nobody out of the one he has opened meanwh
   await openChat("c1");
   const { api } = server;
   let answer = () => {};
-  server.api = () => new Promise((resolve) => (answer = () => resolve({ id: "c3" })));
+  const late = new Promise((resolve) => (answer = () => resolve({ id: "c3" })));
+  server.api = async (path, body) => (path === "chats" ? late : api(path, body));
   const start = startChat("vera");
-  server.api = api;
   await openChat("c2");
   answer();
   await start;
   expect(state.chat).toBe("c2");
+});
+
+test("without a network a person opens whose chat the device knows", async () => {
+  const { startChat } = await setUp();
+  server.api = async (path) => {
+    if (path === "inbox") return [{ id: "c2", scope: "chat", peer: "vera", context: "Лыжи" }];
+    throw new ApiError("Подтверждение отправки не получено", 503);
+  };
+  await startChat("vera");
+  expect(state.chat).toBe("c2");
+  await expect(startChat("gleb")).rejects.toThrow("Не удалось связаться с сервером");
 });
 
 test("the text goes to the server after a pause, once", async () => {

@@ -1,7 +1,6 @@
 import { createOpenThread, type OpenThread } from "../chats/open-thread";
 import { ownRow } from "../chats/own-row";
 import { unheard } from "../kit/faults";
-import { isRecord } from "../kit/records";
 import { createTickets } from "../kit/ticket";
 import type { MessageChange } from "../messages/message-changes";
 import type { ChatAddress } from "../model/chat-address";
@@ -178,11 +177,11 @@ export function createConversation(options: ConversationOptions) {
     async startChat(peer: string, context = "", listing: string | null = null): Promise<void> {
       if (!needProfile(() => app.press({ peer, about: context, aboutListing: listing ?? "" }))) return;
       const ticket = starts.take();
-      const reply = await app.api("chats", { peer, context, listing });
-      if (!isRecord(reply) || typeof reply.id !== "string") throw new Error("Не удалось загрузить данные");
+      const parts = await loadParts();
+      const chat = await parts.findChat(peer, { context, listing });
       // the user has opened something else meanwhile
       if (!ticket.isCurrent()) return;
-      state.chat = reply.id;
+      state.chat = chat;
       await app.route("chats");
     },
   };

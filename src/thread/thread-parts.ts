@@ -11,6 +11,7 @@ import { createMessageReplies } from "../composer/message-replies";
 import { createMessageSending, type MessageSendingOptions } from "../composer/message-sending";
 import { createPendingSends } from "../composer/pending-send";
 import { createThreadDrafts, type ThreadDraftStore } from "../composer/thread-drafts";
+import { type ChatSubject, findMemberChat } from "../contacts/member-chat";
 import { orElse, reportFault, unheard } from "../kit/faults";
 import { fill } from "../kit/html";
 import { during } from "../kit/lifetime";
@@ -210,6 +211,8 @@ export function createThreadParts(options: ThreadPartsOptions) {
       jump ??= createMessageJump({ app, search, window: threadWindow, loadOlder: history.loadOlder });
       await jump(thread, id);
     },
+
+    findChat: (peer: string, about: ChatSubject) => findMemberChat(app, peer, about),
 
     /** Whether the text and the file in the composer are saved on this device. */
     async isSaved(thread: OpenThread): Promise<boolean> {
