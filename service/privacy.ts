@@ -39,6 +39,15 @@ export const isBlocked = ({ one }: Service, account: string, peer: string): bool
 export const isContact = ({ one }: Service, account: string, peer: string): boolean =>
   one("select 1 from relations where account = ? and kind = 'contacts' and peer = ?", account, peer) !== undefined;
 
+/** The contacts of an account as its owner sees them: without those who have blocked him, or whom he has blocked. */
+export const readContacts = ({ all }: Service, account: string) =>
+  all<{ id: string; name: string; city: string }>(
+    `select id, coalesce(name, '') as name, coalesce(json_extract(profile, '$.city'), '') as city
+     from relations mine join accounts on id = mine.peer
+     where mine.account = @account and mine.kind = 'contacts' and not ${isApart("id", "@account")} order by name`,
+    { account },
+  );
+
 /** SQL: 1 when the account accepts calls from this peer. A general refusal overrides the setting for a single peer. */
 export const takesCalls = (account: string, peer: string): string => `min(
   coalesce((select min(calls) from call_preferences
@@ -59,16 +68,13 @@ export function routes(app: Hono<Env>, service: Service): void {
   const { one, all, run, atomic } = service;
 
   app.get("/api/privacy", (context) => {
-    const readRelations = (kind: string) =>
-      all<{ id: string; name: string; city: string }>(
-        `select id, name, coalesce(json_extract(profile, '$.city'), '') as city
-         from relations join accounts on id = peer where account = ? and kind = ? order by name`,
-        context.var.account,
-        kind,
-      );
+    const { account } = context.var;
     return context.json({
-      contacts: readRelations("contacts"),
-      blocks: readRelations("blocks").map(({ id, name }) => ({ id, name })),
+      contacts: readContacts(service, account),
+      blocks: all(
+        "select id, name from relations join accounts on id = peer where account = ? and kind = 'blocks' order by name",
+        account,
+      ),
     });
   });
 

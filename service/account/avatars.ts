@@ -35,8 +35,11 @@ export function setAvatar({ run }: Service, account: string, bytes: Buffer): voi
   );
 }
 
-export function answerAvatar({ one }: Service, context: Context, account: string): Response {
-  const photo = one<{ mime: string; bytes: Buffer }>("select mime, bytes from avatars where account = ?", account);
+/** The photo of a person, for a reader whom he hasn't blocked, and who hasn't blocked him. */
+export function answerAvatar(service: Service, context: Context<Env>, person: string): Response {
+  const photo =
+    !isBlocked(service, context.var.account, person) &&
+    service.one<{ mime: string; bytes: Buffer }>("select mime, bytes from avatars where account = ?", person);
   if (!photo) throw new Refusal(404, "Фотографии нет.");
   return context.body(new Uint8Array(photo.bytes), 200, {
     "content-type": photo.mime,
@@ -54,9 +57,5 @@ export function routes(app: Hono<Env>, service: Service): void {
     return context.json({ ok: true });
   });
 
-  app.get("/api/peer-avatar", (context) => {
-    const peer = context.req.query("peer") ?? "";
-    if (isBlocked(service, context.var.account, peer)) throw new Refusal(404, "Фотографии нет.");
-    return answerAvatar(service, context, peer);
-  });
+  app.get("/api/peer-avatar", (context) => answerAvatar(service, context, context.req.query("peer") ?? ""));
 }

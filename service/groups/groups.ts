@@ -4,7 +4,7 @@ import { longestMessage } from "../../src/model/longest-texts";
 import { choiceOf, idOf, neededText, pointOf, readBody, textOf } from "../body";
 import { openChat } from "../chats/chats";
 import { once } from "../once";
-import { isBlocked, isContact } from "../privacy";
+import { isApart, isBlocked, isContact } from "../privacy";
 import { Refusal } from "../refusal";
 import { readPlace } from "../searched-place";
 import { insertRow, type Service } from "../service";
@@ -201,8 +201,8 @@ export function routes(app: Hono<Env>, service: Service): void {
       all(
         `select chats.id, title, coalesce(name, '') as name from members join chats on chats.id = chat
            left join accounts on accounts.id = inviter
-         where members.account = ? and status = 'invited'`,
-        context.var.account,
+         where members.account = @account and status = 'invited' and not ${isApart("inviter", "@account")}`,
+        { account: context.var.account },
       ),
     ),
   );

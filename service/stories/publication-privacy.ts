@@ -1,5 +1,6 @@
 import type { Hono } from "hono";
 import { choiceOf, listOf, readBody, textOf } from "../body";
+import { readContacts } from "../privacy";
 import type { Service } from "../service";
 import type { Env } from "../session";
 
@@ -15,7 +16,9 @@ export const tables = `
     primary key (account, peer)
   ) without rowid;`;
 
-export function routes(app: Hono<Env>, { one, all, run, atomic }: Service): void {
+export function routes(app: Hono<Env>, service: Service): void {
+  const { one, all, run, atomic } = service;
+
   const readAudience = (account: string) => ({
     audience:
       one<{ audience: string }>("select audience from publication_audiences where account = ?", account)?.audience ??
@@ -23,11 +26,7 @@ export function routes(app: Hono<Env>, { one, all, run, atomic }: Service): void
     excluded: all<{ peer: string }>("select peer from publication_exclusions where account = ?", account).map(
       ({ peer }) => peer,
     ),
-    contacts: all(
-      `select id, coalesce(name, '') as name from relations join accounts on id = peer
-       where account = ? and kind = 'contacts' order by name`,
-      account,
-    ),
+    contacts: readContacts(service, account).map(({ id, name }) => ({ id, name })),
   });
 
   app.get("/api/publication-privacy", (context) => context.json(readAudience(context.var.account)));
