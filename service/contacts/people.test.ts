@@ -112,6 +112,7 @@ test("people of older data are found without the dots of their name", async () =
       const profile = JSON.stringify({ name: "Артём Ковалёв" });
       before.run("insert into accounts (id, created, nickname, profile) values ('artem', 0, 'art', ?)", profile);
       before.run("update searched_people set words = 'артём ковалёв'");
+      before.run("alter table members drop column entries_read_at");
       before.db.pragma("user_version = 4");
       before.db.close();
     },
