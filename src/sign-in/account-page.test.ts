@@ -235,6 +235,7 @@ test("a warning is read before the page goes on", async () => {
   submit().click();
   await confirm();
   await expect.poll(() => text("#status")).toBe("Ник занят.Продолжить вход");
+  expect([find("#authTabs").hidden, document.activeElement]).toEqual([true, find("#status button")]);
   expect(left).toEqual([]);
   find("#status button").click();
   expect(left).toEqual(["/"]);

@@ -134,7 +134,10 @@ export function createContactFlow({ call, readOwner, storage, leavePage, onLinke
     const button = elementOf(html`<button class="primary" type="button">Продолжить вход</button>`);
     button.onclick = goOn;
     part("verify").hidden = true;
+    // the account is open, so nothing is left to choose
+    part("authTabs").hidden = true;
     part("status").replaceChildren(warning, button);
+    button.focus();
   }
 
   async function confirm(): Promise<void> {
