@@ -15,7 +15,7 @@ function openForm(note: Partial<Note> | null = null) {
   fill(
     place,
     html`<form><select name="notebook"><option value="home" selected></option></select><textarea name="body">${note?.body}</textarea>
-      <input type="checkbox" name="pinned"><input type="checkbox" name="calendar"><input type="datetime-local" name="due"></form>`,
+      <input type="checkbox" name="pinned"${note?.pinned && html` checked`}><input type="checkbox" name="calendar"><input type="datetime-local" name="due"></form>`,
   );
   const form = place.querySelector("form") as HTMLFormElement;
   const field = form.querySelector("textarea") as HTMLTextAreaElement;
@@ -114,13 +114,14 @@ test("a draft of an older version says so, and what is saved names the version t
   await first.binding.flush();
   expect(await bodies("n1")).toEqual(["Соль и перец"]);
 
-  const second = openForm({ ...note, revision: 4 });
+  const second = openForm({ ...note, revision: 4, pinned: true });
   await vi.waitFor(() =>
     expect(second.status()).toBe("Есть черновик прежней версии. Восстановление заменит поля этой формы."),
   );
   second.restore.click();
   await vi.waitFor(() => expect(second.field.value).toBe("Соль и перец"));
-  expect((await second.binding.flush()).value.baseRevision).toBe(4);
+  // what another device has saved since stays
+  expect((await second.binding.flush()).value).toMatchObject({ baseRevision: 4, pinned: true });
 });
 
 test("a draft that an older release has kept is offered, and doesn't come back once the queue has it", async () => {

@@ -1,5 +1,6 @@
+import { changesOf } from "../forms/changes";
 import { bindDraft, type KeptContent } from "../forms/draft-binding";
-import { fillFields, readFields } from "../forms/form-fields";
+import { type FormFields, fillFields, readFields } from "../forms/form-fields";
 import { isEditedForm } from "../kit/edited-forms";
 import { elementsOf, html } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
@@ -43,13 +44,17 @@ export function bindNoteDraft({
   ) as [HTMLElement, HTMLButtonElement];
   form.prepend(line, restore);
 
+  const shown: FormFields = note ? readFields(form) : {};
   const readNote = (): NoteDraftValue => ({
-    ...(readFields(form) as Omit<NoteDraftValue, "baseRevision">),
+    ...(readFields(form) as Omit<NoteDraftValue, "baseRevision" | "shown">),
     baseRevision,
+    shown,
   });
 
   function fillNote({ value }: NoteDraft): NoteDraftValue {
-    const { baseRevision: _, ...fields } = value;
+    const { baseRevision: _, shown: before, ...typed } = value;
+    // everything else may have been changed on another device since
+    const fields = { ...shown, ...changesOf<FormFields>(before, typed) } as FormFields;
     const { options } = form.elements.namedItem("notebook") as HTMLSelectElement;
     if (![...options].some((option) => option.value === fields.notebook))
       throw new Error("Папка черновика недоступна. Сначала выберите папку.");

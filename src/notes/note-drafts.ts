@@ -1,3 +1,5 @@
+import type { FormFields } from "../forms/form-fields";
+import { isRecord } from "../kit/records";
 import { longestNote } from "../model/longest-texts";
 import * as offlineStore from "../store/offline-store";
 import { createTargetDrafts, type TargetDraft, type TargetDraftStore } from "../store/target-drafts";
@@ -21,6 +23,8 @@ export interface NoteDraftValue {
   calendar: boolean;
   /** The revision of the note that the form was opened with; null for a new note. */
   baseRevision: number | null;
+  /** The note as the form has shown it. Empty for a new one, and in drafts of older releases: all of it was typed then. */
+  shown: FormFields;
 }
 
 export type NoteDraft = TargetDraft<NoteDraftValue>;
@@ -39,6 +43,7 @@ function readValue({
   pinned,
   calendar,
   baseRevision,
+  shown,
 }: Record<string, unknown>): NoteDraftValue | null {
   const isText = typeof body === "string" && body.length <= longestNote && typeof due === "string";
   if (!isText || typeof notebook !== "string" || !notebook || !isRevision(baseRevision)) return null;
@@ -49,6 +54,7 @@ function readValue({
     pinned: pinned === true,
     calendar: calendar === true,
     baseRevision: baseRevision as null,
+    shown: isRecord(shown) ? (shown as FormFields) : {},
   };
 }
 

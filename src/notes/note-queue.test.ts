@@ -148,7 +148,7 @@ test("notes of two windows arrive once on a slow line, after lost answers and a 
 test("a page that is killed before it has cleared the draft of a note leaves none once the note is sent", async () => {
   const drafts = createNoteDrafts(device.store);
   const target = { id: null, notebook: "home" };
-  const form = { notebook: "home", due: "", pinned: false, calendar: false, baseRevision: null };
+  const form = { notebook: "home", due: "", pinned: false, calendar: false, baseRevision: null, shown: {} };
   const save = async (body: string) =>
     drafts.save(owner, target, { ...form, body }, null, await device.store.offlineEpoch());
   await device.write("Хлеб", {}, await save("Хлеб"), false);
