@@ -110,8 +110,8 @@ test("after a lost answer the PIN that holds opens the text, and a deleted profi
   await expect(about(page)).toHaveValue("Только здесь");
 
   await page.getByRole("button", { name: "Отключить PIN" }).click();
-  network.next(call, "none");
-  network.next(call, "broken answer");
+  // the text is read and saved before
+  for (const fault of ["none", "none", "broken answer"] as const) network.next(call, fault);
   await page.getByRole("dialog").getByRole("button", { name: "Отключить PIN" }).click();
   await expect(about(page)).toHaveValue("Только здесь");
   await expect(page.getByRole("button", { name: "Включить PIN" })).toBeVisible();

@@ -101,14 +101,14 @@ export function createDatingDraftAccess(store: RecordStore, clock: () => number)
       { ignoresLock = false, gone }: OpeningOptions = {},
     ): Promise<DatingDraftRead> {
       const read = { epoch: identity.epoch, token: draft.revision, confirmed: draft.confirmed };
-      if (draft.kind === "open") return { ...read, value: draft.fields };
+      if (draft.kind === "open") return { ...read, value: draft.fields, shown: draft.shown };
       if (!isDatingPin(pin)) throw pinNeeded();
       if (!ignoresLock) await changeDraft(identity, draft, (now) => countTry(now, clock()), { gone });
-      const value = await openFields(identity.owner, draft, pin).catch(() => {
+      const text = await openFields(identity.owner, draft, pin).catch(() => {
         throw new DatingDraftError("PIN_MISMATCH", "Не удалось открыть локальный черновик с этим PIN");
       });
       await changeDraft(identity, draft, forgetTries, { gone });
-      return { ...read, value };
+      return { ...read, ...text };
     },
 
     /** Removes all drafts, copies included. `isMeant` checks the token of the current one. */

@@ -1,3 +1,4 @@
+import { changesOf, createChanges } from "../forms/changes";
 import { reportFault, unheard } from "../kit/faults";
 import { isRecord, messageOf, statusOf, textOf } from "../kit/records";
 import { sameData } from "../kit/same-data";
@@ -32,6 +33,15 @@ export function createDraftCopy(opening: DatingOpening) {
   let localPending: { value: DatingFields; pin: string | null } | null = null;
   let localSaving: Promise<void> | null = null;
 
+  /** The server's text as far as the form shows it: what differs from that was typed here. Null: all of it was. */
+  let shown: DatingFields | null = null;
+  let changes = createChanges<Partial<DatingFields>>({});
+  function setShown(text: DatingFields | null): void {
+    shown = text;
+    changes = createChanges<Partial<DatingFields>>(text ?? {});
+  }
+  const shownOf = (record: DatingDraftRead | null) => (record?.confirmed ? record.value : (record?.shown ?? null));
+
   const closingPin = () => (opening.protectedMode ? opening.pin : null);
 
   const findForm = () => (opening.isCurrent() ? app.main.querySelector<HTMLFormElement>("#datingDraft") : null);
@@ -63,7 +73,7 @@ export function createDraftCopy(opening: DatingOpening) {
         const { value, pin } = localPending;
         localPending = null;
         const { token, epoch } = opening.localRecord;
-        opening.localRecord = await drafts.save(owner, value, pin, token, epoch);
+        opening.localRecord = await drafts.save(owner, value, pin, token, epoch, { shown });
       }
       showStatus(opening.offlineMode ? `${savedText} · без интернета` : savedText, "saved");
     } catch (error) {
@@ -137,6 +147,13 @@ export function createDraftCopy(opening: DatingOpening) {
     store,
     confirm,
 
+    /** Puts what was typed in this text over the server's, which another device may have changed since. */
+    overServer(text: DatingFields, server: DatingFields | null): DatingFields {
+      const before = shownOf(opening.localRecord);
+      setShown(server ?? before);
+      return server && before && text !== server ? { ...server, ...changesOf(before, text) } : text;
+    },
+
     isSaving: () => localSaving !== null,
 
     /** Waits for a running save. The status line shows whether it fails. */
@@ -171,6 +188,7 @@ export function createDraftCopy(opening: DatingOpening) {
       // somebody may have begun to type
       if (!newer.value || opening.localRecord !== record || !sameData(readForm(), text)) return;
       opening.localRecord = newer;
+      setShown(shownOf(newer));
       fillForm(newer.value);
     },
 
@@ -196,15 +214,25 @@ export function createDraftCopy(opening: DatingOpening) {
         if (failure) throw failure.error;
         return;
       }
+      let saved = value;
       try {
-        await opening.request({ action: "save", ...value, pin: opening.pin });
+        const { pin } = opening;
+        const newest = readDatingFields(await app.api("dating", { action: "open", pin }, owner));
+        saved = { ...newest, ...changes(newest, value).next };
+        await opening.request({ action: "save", ...saved, pin });
       } catch (error) {
         // another window or device has set or changed the PIN: the text goes on behind the new one
         if (isLockedOut(error)) await opening.reopen(value);
         throw error;
       }
       opening.localChanged = !sameData(readForm() ?? value, value);
-      await confirm(value).catch(unheard);
+      setShown(value);
+      if (!sameData(saved, value) && !opening.localChanged && readForm()) {
+        setShown(saved);
+        fillForm(saved);
+        await persist(saved).catch(unheard);
+      }
+      await confirm(saved).catch(unheard);
     },
   };
 }

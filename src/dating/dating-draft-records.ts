@@ -48,6 +48,8 @@ export interface DatingDraftRead {
   token: string | null;
   /** Null when there is no draft. */
   value: DatingFields | null;
+  /** What the server had when somebody began to change it; null where that isn't known. */
+  shown: DatingFields | null;
   confirmed: boolean;
 }
 
@@ -65,6 +67,7 @@ export interface DatingSaveOptions {
   archivePrevious?: boolean;
   /** The text comes from the server. */
   confirmed?: boolean;
+  shown?: DatingFields | null;
 }
 
 /** What the server says of the profile; `profile` is another one after a deletion. */
@@ -115,6 +118,6 @@ export interface DatingDraftStore {
     oldPin: string | null,
     newPin: string | null,
     verify: Confirmation,
-    options?: Pick<DatingSaveOptions, "confirmed">,
+    options?: Pick<DatingSaveOptions, "confirmed" | "shown">,
   ): Promise<DatingDraftRead>;
 }

@@ -4,10 +4,15 @@ import { type DatingFields, datingFieldLengths } from "./dating-draft-records";
 /** The text of a draft behind the PIN of its owner. The record around it is sealed once more, like all of the device. */
 
 /** Bytes are kept as lists of numbers. */
-export interface SealedFields {
-  salt: number[];
+export interface SealedText {
   iv: number[];
   cipher: number[];
+}
+
+export interface SealedFields extends SealedText {
+  salt: number[];
+  /** What the server had when somebody began to change it. */
+  shown: SealedText | null;
 }
 
 export const isDatingPin = (pin: string | null): pin is string => pin !== null && /^[0-9]{4}$/.test(pin);
@@ -43,21 +48,29 @@ const cipherOf = (owner: string, iv: Uint8Array<ArrayBuffer>): AesGcmParams => (
   additionalData: new TextEncoder().encode(owner),
 });
 
-export async function sealFields(owner: string, fields: DatingFields, pin: string): Promise<SealedFields> {
+export async function sealFields(
+  owner: string,
+  fields: DatingFields,
+  pin: string,
+  shown: DatingFields | null,
+): Promise<SealedFields> {
   const salt = crypto.getRandomValues(new Uint8Array(16));
-  const iv = crypto.getRandomValues(new Uint8Array(12));
-  const text = new TextEncoder().encode(JSON.stringify(fields));
-  const cipher = await crypto.subtle.encrypt(cipherOf(owner, iv), await keyOf(pin, salt), text);
-  return { salt: [...salt], iv: [...iv], cipher: [...new Uint8Array(cipher)] };
+  const key = await keyOf(pin, salt);
+  async function seal(content: DatingFields): Promise<SealedText> {
+    const iv = crypto.getRandomValues(new Uint8Array(12));
+    const text = new TextEncoder().encode(JSON.stringify(content));
+    const cipher = await crypto.subtle.encrypt(cipherOf(owner, iv), key, text);
+    return { iv: [...iv], cipher: [...new Uint8Array(cipher)] };
+  }
+  return { salt: [...salt], ...(await seal(fields)), shown: shown && (await seal(shown)) };
 }
 
 /** Fails with another PIN. */
-export async function openFields(owner: string, sealed: SealedFields, pin: string): Promise<DatingFields> {
+export async function openFields(owner: string, sealed: SealedFields, pin: string) {
   const key = await keyOf(pin, Uint8Array.from(sealed.salt));
-  const text = await crypto.subtle.decrypt(
-    cipherOf(owner, Uint8Array.from(sealed.iv)),
-    key,
-    Uint8Array.from(sealed.cipher),
-  );
-  return checkFields(JSON.parse(new TextDecoder().decode(text)));
+  async function open({ iv, cipher }: SealedText): Promise<DatingFields> {
+    const text = await crypto.subtle.decrypt(cipherOf(owner, Uint8Array.from(iv)), key, Uint8Array.from(cipher));
+    return checkFields(JSON.parse(new TextDecoder().decode(text)));
+  }
+  return { value: await open(sealed), shown: sealed.shown && (await open(sealed.shown)) };
 }

@@ -58,7 +58,13 @@ export function createDatingDurableDrafts({
     const { identity, drafts } = await loadDrafts(owner);
     const draft = liveOf(drafts);
     if (!draft)
-      return { epoch: identity.epoch, token: currentOf(drafts)?.revision ?? null, value: null, confirmed: false };
+      return {
+        epoch: identity.epoch,
+        token: currentOf(drafts)?.revision ?? null,
+        value: null,
+        shown: null,
+        confirmed: false,
+      };
     if (draft.protectionPending && !allowPending) throw unsettled();
     return open(identity, draft, pin, { ignoresLock });
   }
@@ -69,7 +75,7 @@ export function createDatingDurableDrafts({
     pin: string | null,
     expectedToken: string | null,
     epoch: number,
-    { completePending = false, archivePrevious = false, confirmed = false }: DatingSaveOptions = {},
+    { completePending = false, archivePrevious = false, confirmed = false, shown = null }: DatingSaveOptions = {},
   ): Promise<DatingDraftRead> {
     const identity = { owner, epoch };
     await needIdentity(store, identity);
@@ -77,13 +83,13 @@ export function createDatingDurableDrafts({
     if (pin !== null && !isDatingPin(pin)) throw pinNeeded();
     const content =
       pin === null
-        ? { kind: "open" as const, fields }
+        ? { kind: "open" as const, fields, shown }
         : {
             kind: "closed" as const,
             attempts: 0,
             lockedUntil: 0,
             archived: null,
-            ...(await sealFields(owner, fields, pin)),
+            ...(await sealFields(owner, fields, pin, shown)),
           };
     const token = uuid();
     await changeDrafts(identity, (drafts) => {
@@ -95,16 +101,16 @@ export function createDatingDurableDrafts({
       const archived = archivedOf(drafts);
       return [{ ...kept, ...content }, ...(archivePrevious ? archive(archived, old, clock()) : archived)];
     });
-    return { epoch, token, value: fields, confirmed };
+    return { epoch, token, value: fields, shown, confirmed };
   }
 
   /** Saves the same text under another protection. */
   const saveAgain = (
     owner: string,
-    { value, token, epoch, confirmed }: DatingDraftRead,
+    { value, token, epoch, confirmed, shown }: DatingDraftRead,
     pin: string | null,
     completePending: boolean,
-  ) => save(owner, value, pin, token, epoch, { completePending, confirmed });
+  ) => save(owner, value, pin, token, epoch, { completePending, confirmed, shown });
 
   return {
     read,

@@ -37,8 +37,9 @@ export async function enter(opening: DatingOpening, pin: string): Promise<void> 
   const typed = opening.draft && !sameData(opening.draft, before?.value) ? opening.draft : null;
   // another device has saved a newer text since this one was sent
   const isOld = server !== null && opening.localRecord?.confirmed === true;
-  const fields = typed ?? (isOld ? server : local) ?? opening.draft ?? server;
-  if (!fields) throw new Error("На устройстве ещё нет сохранённого черновика");
+  const text = typed ?? (isOld ? server : local) ?? opening.draft ?? server;
+  if (!text) throw new Error("На устройстве ещё нет сохранённого черновика");
+  const fields = copy.overServer(text, server);
   // another window has written since: both texts stay until somebody presses a button
   const isOverwriting = typed && before && before.token !== opening.localRecord?.token && !sameData(typed, local);
   if (isOverwriting) opening.localError ||= "Черновик изменён в другом окне";

@@ -61,6 +61,7 @@ export function showLocalRecovery(opening: DatingOpening): void {
     // unconfirmed, so that this text is shown and not the server's, which may be newer
     const record = await drafts.finishProtectionChange(owner, String(former), protectedMode ? pin : null, verify, {
       confirmed: false,
+      shown: null,
     });
     if (!view.isCurrent()) return;
     opening.localRecord = record;

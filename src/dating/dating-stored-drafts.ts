@@ -17,6 +17,8 @@ interface KeptDraft extends ListedDraft {
 export interface OpenDraft extends KeptDraft {
   kind: "open";
   fields: DatingFields;
+  /** What the server had when somebody began to change it. */
+  shown: DatingFields | null;
 }
 
 export interface ClosedDraft extends KeptDraft, SealedFields {
@@ -51,8 +53,12 @@ export function readStoredDraft(stored: Record<string, unknown>): StoredDraft | 
     confirmed: stored.confirmed === true,
     protectionPending: stored.protectionPending === true,
   };
+  // older releases didn't keep it
+  const shown = isRecord(stored.shown) ? stored.shown : null;
   if (stored.kind === "open")
-    return isRecord(stored.fields) ? { ...kept, kind: "open", fields: readDatingFields(stored.fields) } : null;
+    return isRecord(stored.fields)
+      ? { ...kept, kind: "open", fields: readDatingFields(stored.fields), shown: shown && readDatingFields(shown) }
+      : null;
   const { salt, iv, cipher, attempts, lockedUntil, archived } = stored;
   return {
     ...kept,
@@ -60,6 +66,7 @@ export function readStoredDraft(stored: Record<string, unknown>): StoredDraft | 
     salt: bytesOf(salt),
     iv: bytesOf(iv),
     cipher: bytesOf(cipher),
+    shown: shown && { iv: bytesOf(shown.iv), cipher: bytesOf(shown.cipher) },
     attempts: Number(attempts) || 0,
     lockedUntil: Number(lockedUntil) || 0,
     archived: typeof archived === "number" ? archived : null,

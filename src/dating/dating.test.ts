@@ -243,6 +243,32 @@ test("what another device has saved replaces a text that was sent, and never one
   expect(server.text.name).toBe("Барсук");
 });
 
+test.each(["", "2714"])("two devices change the profile, each another text (PIN %o): both stay", async (pin) => {
+  const name = field("Отдельное имя / псевдоним");
+  const { route } = await openDating(pin);
+  await name.fill("Лиса");
+  server.text = { ...empty, about: "Люблю горы" };
+  await button("Сохранить закрытый черновик").click();
+  await expect.poll(() => server.text).toEqual({ ...empty, name: "Лиса", about: "Люблю горы" });
+  await expect.element(about).toHaveValue("Люблю горы");
+
+  // the same when the text has waited on the device
+  await name.fill("Лось");
+  await route("chats");
+  server.text = { ...server.text, about: "Люблю море", city: "Казань" };
+  await route("dating");
+  if (pin) await unlock(pin);
+  await expect.element(name).toHaveValue("Лось");
+  await expect.element(about).toHaveValue("Люблю море");
+  await route("chats");
+  server.text = { ...server.text, about: "Люблю лес" };
+  await route("dating");
+  if (pin) await unlock(pin);
+  await expect.element(about).toHaveValue("Люблю лес");
+  await button("Сохранить закрытый черновик").click();
+  await expect.poll(() => server.text).toEqual({ ...empty, name: "Лось", about: "Люблю лес", city: "Казань" });
+});
+
 test("a stranger's wrong PINs on the device take nothing from the owner", async () => {
   const { route } = await openDating("2714");
   await about.fill("Люблю горы");
