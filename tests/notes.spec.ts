@@ -64,6 +64,25 @@ test("from two windows without a network, after the browser was killed, over a s
   await network.close();
 });
 
+test("and is there on a new device whose first minute ends without a network", async ({ context, page, service }) => {
+  await openNotebook(context, service, service, page);
+  await page.waitForSelector('[data-offline-preparation="ready"]', { state: "attached" });
+  await context.setOffline(true);
+  await write(page, "Купить соль");
+  await expect(waiting(page)).toContainText("Купить соль");
+  await page.reload();
+  // the topics were read before the device could keep them
+  const failure = page.getByRole("alert").filter({ hasText: "Не удалось загрузить" });
+  await expect(waiting(page)).toContainText("Купить соль");
+  await expect(failure).toBeVisible();
+  await failure.getByRole("button", { name: "Попробовать снова" }).click();
+  await expect(failure).toBeVisible();
+  await context.setOffline(false);
+  await expect(note(page, "Купить соль")).toBeVisible({ timeout: 20_000 });
+  await expect(failure).toHaveCount(0);
+  await expect(waiting(page)).toHaveCount(0);
+});
+
 test("and a conflict keeps what both devices wrote", async ({ browser, context, page, service }) => {
   await openNotebook(context, service, service, page);
   await write(page, "Хлеб");

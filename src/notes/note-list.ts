@@ -1,5 +1,6 @@
+import { showListFailure } from "../forms/list-failure";
 import { mountNearCards } from "../forms/near-cards";
-import { fill, type Markup } from "../kit/html";
+import { fill, html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import type { Lifetime } from "../kit/lifetime";
 import { createTextSearch, foldText } from "../kit/search-text";
@@ -20,7 +21,8 @@ export interface NoteListOptions {
 }
 
 export interface ShownTopic {
-  topic: string;
+  /** Empty when there is none; null while the topics are loading. */
+  topic: string | null;
   view: NoteView;
   /** The notes of the server; null while they are loading. */
   notes: readonly Note[] | null;
@@ -28,6 +30,9 @@ export interface ShownTopic {
   operations: readonly NoteOperation[];
   onlyFavorites: boolean;
 }
+
+/** Stands for a failure, which stays in the place of the cards until there are some. */
+const failure = html``;
 
 export function mountNoteList({ root, scroller, life }: NoteListOptions) {
   const part = (selector: string) => root.querySelector(selector) as HTMLElement;
@@ -95,6 +100,7 @@ export function mountNoteList({ root, scroller, life }: NoteListOptions) {
     drawUnsent(shown, isFound);
     const found = notes.filter((note) => (!onlyFavorites || note.pinned) && isFound(foldedTextOf(note)));
     cards.set(found, change);
+    if (!shown.notes && told === failure) return;
     if (!shown.notes) showInstead(loadingNotes);
     else if (found.length > 0) showInstead(undefined);
     else showInstead(shown.topic ? noNotes : noTopics);
@@ -102,6 +108,8 @@ export function mountNoteList({ root, scroller, life }: NoteListOptions) {
 
   return {
     show(next: ShownTopic): void {
+      // the failure was that of the topic before
+      if (next.topic !== shown?.topic || next.view !== shown.view) showInstead(loadingNotes);
       shown = next;
       notes = withDelivered(next.notes ?? [], next.operations);
       drawNotes();
@@ -111,10 +119,13 @@ export function mountNoteList({ root, scroller, life }: NoteListOptions) {
     /** The note as it is shown, with the changes that this device has delivered. */
     find: (id: string): Note | undefined => notes.find((note) => note.id === id),
 
-    /** Gives the place of the cards to the caller, who draws something else there. */
-    giveWay(): HTMLElement {
-      told = undefined;
-      return rest;
+    /** Says in the place of the cards why there are none. */
+    showFailure(error: unknown, again: () => void): void {
+      told = failure;
+      showListFailure(rest, error, () => {
+        showInstead(loadingNotes);
+        again();
+      });
     },
   };
 }

@@ -1,5 +1,4 @@
 import type { App } from "../app/app";
-import { showListFailure } from "../forms/list-failure";
 import { unheard } from "../kit/faults";
 import { elementOf } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
@@ -79,7 +78,7 @@ export function openNotebookPage(app: App, options: NotebookPageOptions) {
     part("[data-note-action=favorites]").ariaPressed = String(onlyFavorites);
     const isUnderWay = !notebooks || isImportantMeant;
     const notes = shown ? lists.notesOf(shown, view).notes : isUnderWay ? null : [];
-    list.show({ topic: shown ?? "", view, notes, operations, onlyFavorites });
+    list.show({ topic: shown ?? (notebooks ? "" : null), view, notes, operations, onlyFavorites });
     if (shown !== drawnTopic) {
       drawnTopic = shown;
       turning = refresh(readNotes);
@@ -124,10 +123,7 @@ export function openNotebookPage(app: App, options: NotebookPageOptions) {
       const shown = topic();
       const hasNotes = shown !== null && lists.notesOf(shown, choice.view).notes !== null;
       if (hasNotes || !isCurrent()) throw error;
-      showListFailure(list.giveWay(), error, () => {
-        draw();
-        void refresh();
-      });
+      list.showFailure(error, refresh);
     }
   }
 

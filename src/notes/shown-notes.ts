@@ -20,12 +20,16 @@ export function withDelivered(notes: readonly Note[], operations: readonly NoteO
   return shown;
 }
 
-/** The changes of a topic that its list doesn't show yet. */
-export function unsentIn(topic: string, operations: readonly NoteOperation[], notes: readonly Note[]): NoteOperation[] {
+/** The changes of a topic that its list doesn't show yet; those of all topics while nobody knows which there are. */
+export function unsentIn(
+  topic: string | null,
+  operations: readonly NoteOperation[],
+  notes: readonly Note[],
+): NoteOperation[] {
   const isShown = (operation: NoteOperation) =>
     operation.status === "sent" &&
     notes.some(({ id, revision }) => id === operation.serverId && revision >= expected(operation));
-  return operations.filter((operation) => operation.body.notebook === topic && !isShown(operation));
+  return operations.filter((operation) => (topic === null || operation.body.notebook === topic) && !isShown(operation));
 }
 
 /** The change that has to be delivered or settled before the note can be changed again. */
