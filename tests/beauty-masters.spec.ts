@@ -56,6 +56,24 @@ test("a client who finds no free hour looks at the master, and books the same se
   await expect(page.locator(".booking")).toContainText("Ресницы, лёгкий объём");
 });
 
+test("a master changes her card on two devices, and each change holds", async ({ page, context, service }) => {
+  await service.signIn(context, "Вера");
+  const other = await context.newPage();
+  for (const device of [page, other]) await device.goto(`${service.address}/beauty-public-profile.html`);
+  const changes = [
+    [page, "Телефон для клиентов", "+79270001122"],
+    [other, "Почта для клиентов", "vera@example.ru"],
+    // after the save the form shows what the server has, and goes on from that
+    [page, "Адрес, где вы принимаете", "Казань, Баумана, 38"],
+  ] as const;
+  for (const [device, field, text] of changes) {
+    await device.getByLabel(field).fill(text);
+    await device.getByRole("button", { name: "Сохранить" }).click();
+    await expect(device.getByText("Карточка сохранена")).toBeVisible();
+  }
+  for (const [, field, text] of changes) await expect(page.getByLabel(field)).toHaveValue(text);
+});
+
 test("whoever has looked at one of the masters that he has found comes back to all of them", async ({ service }) => {
   const browser = await chromium.launch({
     executablePath: chromiumPath(),

@@ -170,6 +170,8 @@ test("a branch gets its materials once, and a visit there uses up what its norm 
   await expect(norm).toContainText("1 мл");
   await page.getByRole("button", { name: "Изменить" }).click();
   await expect(recipe.locator("[name=unitCost]")).toHaveValue("6.15");
+  // a colleague learns the new price of the material meanwhile
+  service.change(({ run }) => run("update stock_recipes set unit_cost = 700"));
   await recipe.locator("[name=quantity]").fill("0.75");
   await recipe.locator("button").first().click();
   await expect(norm).toHaveCount(1);
@@ -179,7 +181,7 @@ test("a branch gets its materials once, and a visit there uses up what its norm 
     writeOff(inside, { id: "visit-of-vera-1", source: "online", org: "salon", branch: "centre", service: "colour" }),
   );
   await page.reload();
-  await expect(page.locator("tr", { hasText: "Онлайн · visit-of-ver" })).toContainText("4,61");
+  await expect(page.locator("tr", { hasText: "Онлайн · visit-of-ver" })).toContainText("5,25");
   await expect(page.locator("#stores .stores tbody tr")).toHaveText("КраскаЦентр0,75 мл");
   await page.getByRole("button", { name: "Убрать из техкарты" }).click();
   await page.locator(".question").getByRole("button", { name: "Убрать" }).click();

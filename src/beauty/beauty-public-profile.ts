@@ -1,5 +1,7 @@
+import { createChanges } from "../forms/changes";
 import { drawFields } from "../forms/form-fields";
 import { drawList } from "../frame/list-page";
+import { readFresh } from "../kit/fresh-read";
 import { html, type Markup } from "../kit/html";
 import { isRecord, textOf } from "../kit/records";
 import { type BeautyPage, startBeautyPage } from "./beauty-page";
@@ -34,25 +36,35 @@ const cardForm = ({ photo, address, phone, email }: Card): Markup => html`
     <button type="submit">Сохранить</button></form>`;
 
 async function start(page: BeautyPage): Promise<() => Promise<void>> {
-  let card = readCard(null);
+  /** A form in which something is typed stays, with what it has shown, while others change the card. */
+  const changesIn = new WeakMap<HTMLFormElement, ReturnType<typeof createChanges<Omit<Card, "photo">>>>();
+  const follow = (form: HTMLFormElement, { address, phone, email }: Card) =>
+    changesIn.set(form, createChanges({ address, phone, email }));
 
-  async function saveCard(change: Partial<Card>): Promise<void> {
-    card = readCard(await page.api("beauty/card", { ...card, ...change }));
+  async function saveCard(change: (newest: Card) => Card): Promise<Card> {
+    const newest = readCard(await readFresh("beauty/card", page.owner));
+    return readCard(await page.api("beauty/card", change(newest)));
   }
 
   page.forms({
     async card({ form, fields: { address = "", phone = "", email = "" } }) {
       const [file] = (form.elements.namedItem("photo") as HTMLInputElement).files ?? [];
-      await saveCard({ address, phone, email, ...(file && { photo: await readPhoto(file) }) });
+      const photo = file && (await readPhoto(file));
+      const card = await saveCard((newest) => ({
+        ...newest,
+        ...changesIn.get(form)?.(newest, { address, phone, email }).next,
+        ...(photo && { photo }),
+      }));
       // the fields hold what the server has: they don't count as edited
       drawFields(form, { ...card });
       form.reset();
+      follow(form, card);
       return "Карточка сохранена";
     },
   });
   page.buttons({
     async removePhoto() {
-      await saveCard({ photo: "" });
+      await saveCard((newest) => ({ ...newest, photo: "" }));
       return "Фото убрано";
     },
   });
@@ -60,9 +72,10 @@ async function start(page: BeautyPage): Promise<() => Promise<void>> {
   return drawList<Card>(page, {
     path: () => "beauty/card",
     read: readCard,
-    show(next) {
-      card = next;
+    show(card) {
       page.draw(cardForm(card));
+      const form = page.content.querySelector<HTMLFormElement>("#card");
+      if (form && !changesIn.has(form)) follow(form, card);
     },
   });
 }

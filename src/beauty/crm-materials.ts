@@ -1,7 +1,9 @@
+import { changesOf } from "../forms/changes";
 import type { Choice } from "../forms/choice-field";
 import { emptyFields, fillFields } from "../forms/form-fields";
 import { needChoice } from "../forms/long-choices";
 import { ask } from "../kit/dialogs";
+import { readFresh } from "../kit/fresh-read";
 import { html, type Markup } from "../kit/html";
 import { isRecord, recordsOf, textOf } from "../kit/records";
 import { amount, inUnits } from "../kit/thousandths";
@@ -165,7 +167,10 @@ const recipeServices = (view: CrmView): Choice[] => [
   ...view.details.services.map(({ id, title }): Choice => [`online:${id}`, `Онлайн · ${title}`]),
 ];
 
-const keyOf = ({ source, service }: CrmRecipe): string => `${source}:${service}`;
+const keyOf = ({ source, service }: Pick<CrmRecipe, "source" | "service">): string => `${source}:${service}`;
+
+/** What a norm says, with the names of the call that saves it. */
+const normOf = ({ quantity, unit_cost: unitCost }: CrmRecipe) => ({ quantity, unitCost });
 
 function technicalCards(view: CrmView, { items, recipes }: CrmMaterials): Markup {
   const services = recipeServices(view);
@@ -185,7 +190,7 @@ function technicalCards(view: CrmView, { items, recipes }: CrmMaterials): Markup
           <form id="recipe" data-business="${view.place.business}" data-once>${choice("serviceKey", "Услуга", services)}${choice("item", "Материал", itemChoices(items))}
             ${quantityField("Расход на процедуру")}
             ${input("unitCost", "Себестоимость единицы, ₽", "number", html`required min="0" max="1000000" step="0.01"`)}
-            <button class="secondary">Сохранить норму</button></form>`
+            <input name="shown" hidden autocomplete="off"><button class="secondary">Сохранить норму</button></form>`
         : html`<p class="banner">Для техкарты нужны услуга и складская позиция. Добавьте услугу в настройках и материал через склад.</p>`
     }</section>`;
 }
@@ -210,12 +215,25 @@ function bind(page: CrmPage): void {
   };
   const thousandths = (units = "") => Math.round(Number(units) * 1000);
 
+  /** The norm as the server has it now. */
+  async function findNorm(business: string, serviceKey: string, item: string) {
+    const reply = await readFresh(`beauty-crm/materials?${new URLSearchParams({ business })}`, owner);
+    const { recipes } = readMaterials(isRecord(reply) ? reply : {});
+    const recipe = recipes.find((one) => keyOf(one) === serviceKey && one.item === item);
+    return recipe && normOf(recipe);
+  }
+
   page.forms({
-    async recipe({ form, fields: { serviceKey = "", item, quantity, unitCost } }) {
+    async recipe({ form, fields: { serviceKey = "", item = "", quantity, unitCost, shown } }) {
+      const { business = "" } = form.dataset;
       const [source] = serviceKey.split(":", 1);
       const service = serviceKey.slice(serviceKey.indexOf(":") + 1);
       const norm = { quantity: thousandths(quantity), unitCost: Math.round(Number(unitCost) * 100) };
-      await post("recipe", { business: form.dataset.business, source, service, item, ...norm });
+      const before = shown ? JSON.parse(shown) : {};
+      const isSame = before.serviceKey === serviceKey && before.item === item;
+      const newest = isSame && (await findNorm(business, serviceKey, item));
+      const next = newest ? { ...newest, ...changesOf(before.norm, norm) } : norm;
+      await post("recipe", { business, source, service, item, ...next });
       return "Техкарта сохранена";
     },
     async "stock-transfer"({ form, fields: { quantity, ...fields }, requestId }) {
@@ -234,7 +252,12 @@ function bind(page: CrmPage): void {
       const fields = { serviceKey: keyOf(recipe), item: recipe.item };
       for (const select of form.querySelectorAll("select"))
         needChoice(select, fields[select.name as keyof typeof fields]);
-      fillFields(form, { ...fields, quantity: inUnits(recipe.quantity), unitCost: String(recipe.unit_cost / 100) });
+      fillFields(form, {
+        ...fields,
+        quantity: inUnits(recipe.quantity),
+        unitCost: String(recipe.unit_cost / 100),
+        shown: JSON.stringify({ ...fields, norm: normOf(recipe) }),
+      });
       // as if somebody had typed it: from now on it is kept as a draft
       form.dispatchEvent(new Event("input", { bubbles: true }));
       form.scrollIntoView({ block: "center" });

@@ -54,7 +54,7 @@ export function drawFields(form: HTMLFormElement, fields: FormFields): void {
 export function wordsOf(form: HTMLFormElement, fields: FormFields): string {
   const lines = fieldsOf(form).flatMap((field) => {
     const value = fields[field.name];
-    const isShown = field.type !== "hidden" && (field.type !== "radio" || field.value === value);
+    const isShown = field.type !== "hidden" && !field.hidden && (field.type !== "radio" || field.value === value);
     if (!value || !isShown || isBox(field)) return [];
     const label = field.closest("label")?.firstChild?.textContent?.trim();
     const option = field instanceof HTMLSelectElement && [...field.options].find((one) => one.value === value);
