@@ -1,6 +1,6 @@
 import { expect, type Page } from "@playwright/test";
 import { openApp } from "./service";
-import { overBadLine as test } from "./two-people";
+import { post, overBadLine as test } from "./two-people";
 
 const chair = {
   kind: "Продаю",
@@ -96,4 +96,38 @@ test("somebody answers with a price although the answer is lost, and the owner c
   await expect(first).toContainText("Выполнено");
   await first.getByRole("button", { name: "Переписка" }).click();
   await expect(boris.locator("#messageInput")).toBeVisible();
+});
+
+test("a reply follows the price until somebody types one, and its text isn't lost in silence with the listing", async ({
+  anna,
+  boris,
+  service,
+}) => {
+  const { id } = await post(boris, "listings", chair);
+  await openApp(anna, service, "#market");
+  await openListing(anna, chair.title);
+  const hers = anna.locator("#modal");
+  const [offer, price] = [hers.getByLabel("Ваше предложение"), hers.getByLabel("Цена, ₽")];
+  await offer.fill("Заберу сегодня");
+  await hers.locator("[data-close]").first().click();
+  const { title, body } = chair;
+  await post(boris, "listings/edit", { id, title, body, price: "15000", expected: { title, body, price: 18_500 } });
+  await openListing(anna, chair.title);
+  await expect(offer).toHaveValue("Заберу сегодня");
+  await expect(price).toHaveValue("15000");
+  await price.fill("14000");
+  await hers.locator("[data-close]").first().click();
+  await openListing(anna, chair.title);
+  await expect(price).toHaveValue("14000");
+
+  await post(boris, "listings/close", { id });
+  await hers.getByRole("button", { name: "Отправить отклик" }).click();
+  await expect(hers.locator(".form-error.error")).toContainText("снято с публикации");
+  await expect(offer).toHaveValue("Заберу сегодня");
+  await hers.locator("[data-close]").first().click();
+  await anna.locator(".question").getByRole("button", { name: "Закрыть" }).click();
+  // nobody can find back to that text, so an exit doesn't ask for it
+  await anna.goto(`${service.address}/account`);
+  await anna.getByRole("button", { name: "Выйти здесь" }).click();
+  await expect(anna.locator(".question")).toContainText("Всё отправлено.");
 });

@@ -3,8 +3,10 @@ import { hasUnsavedForm } from "../kit/edited-forms";
 import { elementOf, html } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { isRecord, textOf } from "../kit/records";
+import { ApiError } from "../kit/request-json";
 import type { OfflineStore } from "../store/offline-store";
 import { useDevice } from "../store/store-testing";
+import { createUnfinishedForms } from "../store/unfinished-forms";
 import { fillFields, readFields } from "./form-fields";
 import { keepRequest } from "./kept-fields";
 import { keepToldFields } from "./told-fields";
@@ -88,47 +90,61 @@ test("whoever writes before the kept text is there goes on with his own, and fin
   expect(await versions()).toContain("Лыжи и палки");
 });
 
-test("a form that makes one thing offers what another window has left, also after its own text was sent", async () => {
-  const open = async (store: OfflineStore = openDevice()) => {
-    const form = elementOf(
-      html`<form data-draft><input type="hidden" name="requestId" value="${uuid()}"><textarea name="body"></textarea></form>`,
-    ) as HTMLFormElement;
-    document.body.append(form);
-    const field = form.querySelector("textarea") as HTMLTextAreaElement;
-    const draft = keepRequest<{ requestId: string; body: string }>(form, {
-      owner: "anna",
-      target: "comment",
-      maxLength: 100,
-      store,
-      read: (value) => value as { requestId: string; body: string },
-      valuesOf: () => readFields(form) as { requestId: string; body: string },
-      fillForm: (_, values) => fillFields(form, values),
-    });
-    await draft.opened;
-    const type = (text: string) => {
-      field.value = text;
-      field.dispatchEvent(new Event("input", { bubbles: true }));
-    };
-    return { form, field, draft, type, button: () => form.querySelector("button") };
+/** The form of a comment, in a window of its own. */
+async function openComment(store: OfflineStore = openDevice()) {
+  const form = elementOf(
+    html`<form data-draft><input type="hidden" name="requestId" value="${uuid()}"><textarea name="body"></textarea></form>`,
+  ) as HTMLFormElement;
+  document.body.append(form);
+  const field = form.querySelector("textarea") as HTMLTextAreaElement;
+  const draft = keepRequest<{ requestId: string; body: string }>(form, {
+    owner: "anna",
+    target: "comment",
+    answers: true,
+    maxLength: 100,
+    store,
+    read: (value) => value as { requestId: string; body: string },
+    valuesOf: () => readFields(form) as { requestId: string; body: string },
+    fillForm: (_, values) => fillFields(form, values),
+  });
+  await draft.opened;
+  const type = (text: string) => {
+    field.value = text;
+    field.dispatchEvent(new Event("input", { bubbles: true }));
   };
-  const [one, other] = [await open(), await open()];
+  return { form, field, draft, type, button: () => form.querySelector("button") };
+}
+
+test("a text about something that others have taken away isn't kept, and closing its form asks", async () => {
+  const { form, type, draft } = await openComment();
+  type("Лыжи");
+  const gone = () => Promise.reject(new ApiError("Публикация недоступна.", 404));
+  await expect(draft.submit(gone)).rejects.toThrow("Публикация недоступна.");
+  expect(hasUnsavedForm(document)).toBe(true);
+  form.remove();
+  expect(await createUnfinishedForms(openDevice()).count("anna")).toBe(0);
+  expect((await openComment()).field.value).toBe("");
+});
+
+test("a form that makes one thing offers what another window has left, also after its own text was sent", async () => {
+  const [one, other] = [await openComment(), await openComment()];
   one.type("Лыжи");
   await one.draft.submit(async () => undefined);
   one.type("Сани");
-  await vi.waitFor(async () => expect((await open()).field.value).toBe("Сани"));
+  await vi.waitFor(async () => expect((await openComment()).field.value).toBe("Сани"));
   other.type("Коньки");
   await vi.waitFor(() => expect(other.button()).toBeTruthy());
   expect(hasUnsavedForm(document)).toBe(false);
   await one.draft.submit(async () => undefined);
 
-  const next = await open();
+  const next = await openComment();
   expect(next.field.value).toBe("");
   next.button()?.click();
   await vi.waitFor(() => expect(document.querySelector("dialog li small")?.textContent).toBe("Коньки"));
   document.querySelector<HTMLElement>("dialog li button")?.click();
   await vi.waitFor(() => expect(next.field.value).toBe("Коньки"));
 
-  const full = await open({
+  const full = await openComment({
     ...openDevice(),
     updateSnapshotPair: async () => Promise.reject(new DOMException("", "QuotaExceededError")),
   });

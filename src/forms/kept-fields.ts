@@ -1,5 +1,6 @@
-import { orElse } from "../kit/faults";
+import { orElse, unheard } from "../kit/faults";
 import { uuid } from "../kit/ids";
+import { statusOf } from "../kit/records";
 import { DraftConflictError } from "../store/draft-store";
 import { type FormDraft, type FormDraftOptions, openFormDraft, sendingFailure } from "./form-draft";
 import { type FormFields, wordsOf } from "./form-fields";
@@ -106,6 +107,8 @@ export interface KeptRequestOptions<Values extends object>
   setId?: (requestId: string) => void;
   /** The words by which somebody tells one version from another: by default what it would show in the form. */
   nameOf?: (values: Values) => string;
+  /** The form answers something that others may take away: a 404 says so, and then nobody finds back to a kept text. */
+  answers?: boolean;
 }
 
 /**
@@ -119,6 +122,7 @@ export function keepRequest<Values extends { requestId?: string }>(
       (form.elements.namedItem("requestId") as HTMLInputElement).value = requestId;
     },
     nameOf = (values) => wordsOf(form, values as FormFields),
+    answers = false,
     ...options
   }: KeptRequestOptions<Values>,
 ) {
@@ -149,6 +153,11 @@ export function keepRequest<Values extends { requestId?: string }>(
         return await (kept ? kept.submit(send) : send(options.valuesOf(form)));
       } catch (error) {
         if (!kept && sendingFailure(error) === "taken") setId(uuid());
+        if (kept && answers && statusOf(error) === 404) {
+          await kept.forget().catch(unheard);
+          // the text stands only here now, so closing the form asks
+          form.toggleAttribute("data-unkept", true);
+        }
         throw error;
       }
     },

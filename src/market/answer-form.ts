@@ -1,3 +1,4 @@
+import { changesOf } from "../forms/changes";
 import { watchCutText } from "../forms/cut-text-notice";
 import { createFormRun } from "../forms/form-run";
 import { keepRequest } from "../forms/kept-fields";
@@ -48,13 +49,20 @@ export function bindAnswerForm({ panel, notice, form, target, send, onSent, next
   const texts = [...form.querySelectorAll("textarea")];
   for (const text of texts) watchCutText(text, notice);
   fillForm(form, { requestId: uuid() });
+  /** The price of the listing, or the review that is being changed. */
+  const drawn = valuesOf(form);
   const draft = keepRequest<Answer>(form, {
     owner: panel.owner,
     target,
     maxLength: 3 * longestAnswer,
     read: readAnswer,
-    valuesOf,
-    fillForm,
+    // only what was typed: the listing may cost something else when the form comes back
+    valuesOf() {
+      const { requestId = "", ...answer } = valuesOf(form);
+      return { requestId, ...changesOf(drawn, answer) };
+    },
+    fillForm: (_, answer) => fillForm(form, { ...drawn, ...answer }),
+    answers: true,
     isCurrent: () => panel.isCurrent() && form.isConnected,
     onSaved: (failure) => failure && notice(messageOf(failure)),
   });
@@ -65,8 +73,8 @@ export function bindAnswerForm({ panel, notice, form, target, send, onSent, next
     for (const text of texts) text.readOnly = true;
     try {
       await draft.submit((answer) => {
-        sent = answer;
-        return send(answer);
+        sent = { ...drawn, ...answer };
+        return send(sent);
       });
     } finally {
       for (const text of texts) text.readOnly = false;

@@ -305,10 +305,14 @@ test("an opinion opens the form in which it can be changed", async () => {
   expect(textOf(".stars")).toBe("★★★☆☆");
   expect(field("#reviewForm :checked").value).toBe("3");
   expect(textOf("#reviewForm [type=submit]")).toBe("Обновить отзыв");
+  // another device has changed its words meanwhile
+  const newest = { ...activity, reviews: [{ ...review("anna", 3), body: "Честно и быстро" }] };
+  const fetcher = vi.spyOn(window, "fetch").mockImplementation(async () => Response.json(newest));
   field("#reviewForm [value='5']").click();
   press("#reviewForm [type=submit]");
   await vi.waitFor(() => expect(notice).toHaveBeenCalledWith("Отзыв сохранён"));
-  expect(sent).toHaveBeenCalledWith("listing-review", { listing: "a", rating: 5, body: "Честно" });
+  fetcher.mockRestore();
+  expect(sent).toHaveBeenCalledWith("listing-review", { listing: "a", rating: 5, body: "Честно и быстро" });
 });
 
 test("the gallery follows the hand and the buttons", async () => {

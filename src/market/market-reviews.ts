@@ -1,11 +1,13 @@
 import type { PageApp } from "../app/app";
+import { createChanges } from "../forms/changes";
 import type { Panel } from "../forms/panel";
 import { counted, date } from "../kit/formats";
+import { readFresh } from "../kit/fresh-read";
 import { elementOf, html, type Markup } from "../kit/html";
 import type { Listing } from "../model/listing";
-import { bindAnswerForm, longestAnswer } from "./answer-form";
+import { type Answer, bindAnswerForm, longestAnswer } from "./answer-form";
 import { type DetailPart, drawParts } from "./detail-parts";
-import type { ListingActivity, ListingReview } from "./listing-activity";
+import { type ListingActivity, type ListingReview, readActivity } from "./listing-activity";
 
 /** The reviews of a listing: one of each person. */
 
@@ -18,7 +20,9 @@ const stars = [1, 2, 3, 4, 5];
 const reviewEntry = ({ name, rating, body, updated }: ListingReview): Markup =>
   html`<article class="entry"><b dir="auto">${name}</b><span class="stars" role="img" aria-label="Оценка ${rating} из 5">${stars.map((star) => (star <= rating ? "★" : "☆"))}</span><p dir="auto">${body}</p><time>${date(updated)}</time></article>`;
 
-const reviewForm = (own: ListingReview | undefined): Markup => html`<form id="reviewForm" data-draft>
+const reviewForm = (
+  own: ListingReview | undefined,
+): Markup => html`<form id="reviewForm" data-draft><input type="hidden" name="requestId">
   <fieldset class="star-choice"><legend>${own ? "Изменить свою оценку" : "Оцените от 1 до 5 звёзд"}</legend>${stars.map(
     (star) =>
       html`<label><input type="radio" name="rating" value="${star}" required autocomplete="off"${star === own?.rating && html` checked`}>${star} ★</label>`,
@@ -27,12 +31,14 @@ const reviewForm = (own: ListingReview | undefined): Markup => html`<form id="re
 ${own?.body}</textarea></label>
   <p class="form-error" role="alert"></p><button type="submit">${own ? "Обновить отзыв" : "Опубликовать отзыв"}</button></form>`;
 
-function partsOf(
-  { reviews, ratingAverage, ratingCount: count, closed }: ListingActivity,
-  me: string,
-  isOwner: boolean,
-) {
-  const own = reviews.find(({ author }) => author === me);
+const findOwn = ({ reviews }: ListingActivity, me: string) => reviews.find(({ author }) => author === me);
+
+/** A review as it stands in the fields. */
+const answerOf = ({ rating, body }: ListingReview): Answer => ({ rating: String(rating), body });
+
+function partsOf(activity: ListingActivity, me: string, isOwner: boolean) {
+  const { reviews, ratingAverage, ratingCount: count, closed } = activity;
+  const own = findOwn(activity, me);
   const parts: DetailPart[] = [
     {
       key: "rating",
@@ -74,12 +80,26 @@ export function mountListingReviews({ panel, listing, app: { api, notice }, refr
     const form = list.querySelector("form");
     if (!form || form === bound) return;
     bound = form;
+    const own = findOwn(activity, me);
+    const changesIn = own && createChanges(answerOf(own));
+
+    /** The review as it will be: another device may have changed the rest of it. */
+    async function reviewOf(answer: Answer): Promise<Answer> {
+      if (!changesIn) return answer;
+      const path = `listing-activity?${new URLSearchParams({ listing: listing.id })}`;
+      const newest = findOwn(readActivity(await readFresh(path, me)), me);
+      return newest ? changesIn(answerOf(newest), answer).next : answer;
+    }
+
     bindAnswerForm({
       panel,
       notice,
       form,
       target: `listing-review:${listing.id}`,
-      send: ({ rating, body }) => api("listing-review", { listing: listing.id, rating: Number(rating), body }, me),
+      async send(answer) {
+        const { rating, body } = await reviewOf(answer);
+        await api("listing-review", { listing: listing.id, rating: Number(rating), body }, me);
+      },
       async onSent() {
         notice("Отзыв сохранён");
         await refresh();

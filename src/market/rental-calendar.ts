@@ -171,6 +171,7 @@ export async function rentalCalendar(
   const draft = keepRequest<StayForm>(form, {
     owner,
     target: `rental:${id}`,
+    answers: true,
     maxLength: 500,
     read: readForm,
     valuesOf,

@@ -77,6 +77,7 @@ export async function openComments(app: App, page: FeedPage, { id, allow_comment
   const draft = keepRequest<CommentForm>(form, {
     owner,
     target: `post-comment:${id}`,
+    answers: true,
     maxLength: 3 * mostCharacters,
     read: readForm,
     valuesOf: () => ({ requestId: request.value, body: field.value }),
