@@ -56,6 +56,11 @@ test("somebody answers with a price although the answer is lost, and the owner c
   await hers.getByRole("button", { name: "Опубликовать комментарий" }).click();
   await expect(hers.locator(".listing-comments .entry")).toContainText("Какая ширина?");
 
+  // the reply whose answer was lost isn't kept as a draft
+  await anna.goto(`${network.address}/account`);
+  await anna.getByRole("button", { name: "Выйти здесь" }).click();
+  await expect(anna.locator(".question")).toContainText("Всё отправлено.");
+
   await openApp(boris, service, "#chats");
   await openApp(boris, service, "#market");
   await openListing(boris, chair.title);

@@ -1,5 +1,6 @@
 import { changesOf } from "../forms/changes";
 import { watchCutText } from "../forms/cut-text-notice";
+import { openFormDraft } from "../forms/form-draft";
 import { createFormRun } from "../forms/form-run";
 import { keepRequest } from "../forms/kept-fields";
 import type { Panel } from "../forms/panel";
@@ -24,6 +25,7 @@ export interface AnswerFormOptions {
 }
 
 export const longestAnswer = 2000;
+const longestDraft = 3 * longestAnswer;
 
 const valuesOf = (form: HTMLFormElement): Answer =>
   Object.fromEntries([...new FormData(form)].map(([name, value]) => [name, String(value)]));
@@ -41,6 +43,19 @@ function readAnswer(value: unknown): Answer {
   return Object.fromEntries(Object.entries(value).map(([name, text]) => [name, textOf(text)]));
 }
 
+/** Lets the text of an answer go that stands at the listing already: the page was gone before it could hear of that. */
+export async function forgetAnswer(owner: string, target: string, { body }: { body: string }): Promise<void> {
+  await openFormDraft<Answer>({
+    owner,
+    scope: "chat",
+    target,
+    maxLength: longestDraft,
+    read: readAnswer,
+    renew: (answer) => answer,
+    isSent: async (answer) => answer.body === body,
+  });
+}
+
 /**
  * Keeps what is typed on the device until the server has it, with an id in the field `requestId`: an answer that is sent
  * twice, because its reply got lost, arrives once.
@@ -54,7 +69,7 @@ export function bindAnswerForm({ panel, notice, form, target, send, onSent, next
   const draft = keepRequest<Answer>(form, {
     owner: panel.owner,
     target,
-    maxLength: 3 * longestAnswer,
+    maxLength: longestDraft,
     read: readAnswer,
     // only what was typed: the listing may cost something else when the form comes back
     valuesOf() {

@@ -8,7 +8,7 @@ import { fill } from "../kit/html";
 import { awaitPhotos } from "../kit/late-photos";
 import { messageOf } from "../kit/records";
 import type { Listing } from "../model/listing";
-import { bindAnswerForm } from "./answer-form";
+import { bindAnswerForm, forgetAnswer } from "./answer-form";
 import { aboutListing, drawAnswers } from "./detail-markup";
 import { type ListingActivity, type ListingReply, readActivity } from "./listing-activity";
 import { decorateMarketDetail } from "./market-detail";
@@ -89,6 +89,7 @@ export async function listingDetail(app: App, id: string): Promise<void> {
   const showChange = (apply: (old: ListingActivity) => ListingActivity) =>
     activity.change(apply, async () => undefined);
   const bound = new WeakSet<HTMLFormElement>();
+  const replyTarget = `listing-reply:${id}`;
 
   function bindForms(): void {
     for (const form of root.querySelectorAll<HTMLFormElement>("#replyForm, #commentForm")) {
@@ -100,7 +101,7 @@ export async function listingDetail(app: App, id: string): Promise<void> {
         panel,
         notice,
         form,
-        target: `listing-${isReply ? "reply" : "comment"}:${id}`,
+        target: isReply ? replyTarget : `listing-comment:${id}`,
         next: { body: "" },
         send: (answer) => api(isReply ? "listing-reply" : "listing-comment", { ...answer, listing: id }, owner),
         async onSent({ body = "", price = "" }) {
@@ -134,6 +135,8 @@ export async function listingDetail(app: App, id: string): Promise<void> {
     views.push(decorateMarketDetail({ app, panel, listing, items, reopen }));
   }
   for (const view of views) view(shown);
+  const [reply] = isOwner ? [] : (shown as ListingActivity).replies;
+  if (reply) void forgetAnswer(owner, replyTarget, reply).catch(unheard);
 
   /** Writes a change of the listing, and shows it on the card behind the dialog. */
   async function changeListing(change: Partial<Listing>, write: () => Promise<unknown>): Promise<void> {

@@ -1,6 +1,6 @@
 import { reportFault } from "../kit/faults";
 import { readFresh } from "../kit/fresh-read";
-import { isRecord, recordsOf, textOf } from "../kit/records";
+import { isRecord, recordsOf, statusOf, textOf } from "../kit/records";
 import { loadAll } from "./device-record";
 import * as offlineStore from "./offline-store";
 
@@ -22,26 +22,51 @@ function contentOf(draft: Record<string, unknown>): Record<string, unknown> {
 }
 
 /**
+ * Texts about something that others can take away, by the beginning of their names, and where the service then says 404:
+ * nobody finds back to such a text.
+ */
+const answered: Record<string, string> = {
+  "listing-reply": "listing-activity?listing=",
+  "listing-comment": "listing-activity?listing=",
+  "listing-review": "listing-activity?listing=",
+  rental: "rental-bookings?listing=",
+  "post-comment": "posts/comments?post=",
+};
+
+/**
  * Counts the texts that an account hasn't sent and only this device has. Forms with a store of their own aren't
  * included.
  */
 export function createUnfinishedForms(
   store: Pick<offlineStore.OfflineStore, "listSnapshots" | "loadSnapshot"> = offlineStore,
-  readInbox = (owner: string): Promise<unknown> => readFresh("inbox", owner),
+  read: (path: string, owner: string) => Promise<unknown> = readFresh,
 ) {
   /** The chat list as the server has just answered it. */
   let inbox: unknown;
+  /** The texts that nobody can find any more. */
+  const lost = new Set<string>();
+
+  async function findLost(owner: string): Promise<void> {
+    const paths = await store.listSnapshots(owner, "draft/chat/");
+    const lookFor = async (path: string) => {
+      const [name = "", id = ""] = path.slice("draft/chat/".length).split(":");
+      const isGone = (error: unknown) => statusOf(error) === 404 && lost.add(path);
+      if (answered[name]) await read(`${answered[name]}${encodeURIComponent(id)}`, owner).catch(isGone);
+    };
+    await Promise.all(paths.map(lookFor));
+  }
 
   return {
     /**
-     * Asks which drafts the server has. They were sent while they were typed, and the saved chat list is mostly older.
+     * Asks which drafts the server has. They were sent while they were typed, and the saved chat list is mostly older. And
+     * asks whether what others answer is still there.
      */
     async send(owner: string): Promise<void> {
-      inbox = await readInbox(owner);
+      await Promise.all([read("inbox", owner).then((reply) => (inbox = reply)), findLost(owner)]);
     },
 
     async count(owner: string): Promise<number> {
-      const isCurrent = (path: string) => !path.includes("versions");
+      const isCurrent = (path: string) => !path.includes("versions") && !lost.has(path);
       const families = ["chat/", "group/", "status-reply/", "suggestion"].map((family) => `draft/${family}`);
       const drafts = await Promise.all(families.map((family) => loadAll(store, owner, family, isCurrent)));
       const chats = recordsOf(inbox ?? (await store.loadSnapshot(owner, "/api/inbox"))?.value);
