@@ -154,10 +154,17 @@ test("a review that is being written stays when the network returns and when one
   await expect(page.locator("#reviewForm")).toHaveCount(0);
   await expect(page.locator(".booking")).toContainText("Оценка: 5/5 · Держится третью неделю");
   await expect(page.getByAltText("Фото к отзыву")).toBeVisible();
+  // another device changes the stars while this one changes the words
+  await page.getByRole("button", { name: "Изменить отзыв" }).click();
+  service.change(({ run }) => run("update beauty_reviews set rating = 4 where visit = 'v1'"));
+  await page.locator("#reviewForm textarea").fill("Держится четвёртую неделю");
+  await page.getByRole("button", { name: "Сохранить" }).click();
+  await expect(page.locator(".booking")).toContainText("Оценка: 4/5 · Держится четвёртую неделю");
+  await expect(page.getByAltText("Фото к отзыву")).toBeVisible();
 
   await context.setOffline(true);
   await page.reload();
-  await expect(page.locator(".booking")).toContainText("Держится третью неделю");
+  await expect(page.locator(".booking")).toContainText("Держится четвёртую неделю");
 });
 
 test("on a phone what was found takes the place of the conditions, and says where nothing was found", async ({

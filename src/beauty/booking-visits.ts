@@ -1,5 +1,7 @@
+import { createChanges } from "../forms/changes";
 import { ask } from "../kit/dialogs";
 import { unheard } from "../kit/faults";
+import { readFresh } from "../kit/fresh-read";
 import { elementOf, html, type Markup } from "../kit/html";
 import { money } from "../kit/money";
 import { keepSame } from "../kit/same-data";
@@ -48,6 +50,19 @@ function visitCard(visit: BookedVisit, account: string, now = serverNow()): Mark
       ${isOpen && html`<button class="text-button danger" type="button" data-revoke="${id}">Отменить</button>`}</div></article>`;
 }
 
+/** What the form of a review can change, with the names of its call. Only a client rates; not everybody chooses a photo. */
+interface Opinion {
+  body: string;
+  photo?: string;
+  rating?: number;
+  published?: boolean;
+}
+
+const opinionOf = (visit: BookedVisit, isMaster: boolean): Opinion =>
+  isMaster
+    ? { body: visit.reply, photo: visit.replyPhoto }
+    : { body: visit.review, photo: visit.reviewPhoto, rating: visit.rating, published: visit.isPublished };
+
 const ratings = [5, 4, 3, 2, 1];
 
 function reviewForm(visit: BookedVisit, isMaster: boolean): Markup {
@@ -66,6 +81,7 @@ export function createVisits(page: BookingPage): BookingScreen {
   let visits: BookedVisit[] | undefined;
   /** The review forms that were opened, by visit: they keep their text until it is saved. */
   const forms = new Map<string, HTMLFormElement>();
+  const changesIn = new WeakMap<HTMLFormElement, ReturnType<typeof createChanges<Opinion>>>();
   /** The visit whose review form is on the screen. */
   let edited = "";
   const card = (visit: BookedVisit) => visitCard(visit, owner);
@@ -149,7 +165,9 @@ export function createVisits(page: BookingPage): BookingScreen {
     complete: (id) => endVisit(id, "complete", "completed"),
     async review(id) {
       const visit = findVisit(id);
-      const form = forms.get(id) ?? (elementOf(reviewForm(visit, visit.master === owner)) as HTMLFormElement);
+      const isMaster = visit.master === owner;
+      const form = forms.get(id) ?? (elementOf(reviewForm(visit, isMaster)) as HTMLFormElement);
+      if (!forms.has(id)) changesIn.set(form, createChanges(opinionOf(visit, isMaster)));
       forms.set(id, form);
       edited = id;
       drawEditor();
@@ -161,17 +179,25 @@ export function createVisits(page: BookingPage): BookingScreen {
   page.forms({
     async reviewForm({ form, fields }) {
       const id = form.dataset.visit ?? "";
-      const { master, reviewPhoto, replyPhoto } = findVisit(id);
-      const isMaster = master === owner;
+      const isMaster = findVisit(id).master === owner;
       const file = (form.elements.namedItem("photo") as HTMLInputElement).files?.[0];
-      const photo = file ? await readPhoto(file) : isMaster ? replyPhoto : reviewPhoto;
-      const { body = "" } = fields;
       const [rating, published] = [Number(fields.rating), fields.published !== undefined];
-      if (isMaster) await api("beauty/review-reply", { id, body, photo });
-      else await api("beauty/review", { id, body, rating, photo, published });
+      const typed: Opinion = {
+        body: fields.body ?? "",
+        ...(file && { photo: await readPhoto(file) }),
+        ...(!isMaster && { rating, published }),
+      };
+      // another device may have changed the rest of it
+      const newest = readVisits(await readFresh("beauty/visits", owner)).find((visit) => visit.id === id);
+      const next = (newest && changesIn.get(form)?.(opinionOf(newest, isMaster), typed).next) ?? typed;
+      await api(isMaster ? "beauty/review-reply" : "beauty/review", { id, ...next });
       forms.delete(id);
       drawEditor();
-      await settle(id, isMaster ? { reply: body } : { review: body, rating, isPublished: published });
+      const { body } = next;
+      await settle(
+        id,
+        isMaster ? { reply: body } : { review: body, rating: next.rating ?? 0, isPublished: next.published === true },
+      );
       return "Сохранено";
     },
   });
