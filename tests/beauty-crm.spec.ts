@@ -18,6 +18,21 @@ function addSalon(service: TestService, owner: string): void {
   });
 }
 
+type Row = readonly [id: string, branch: string, kind: string, isArchived: 0 | 1, payload: object];
+
+const addRecords = (service: TestService, rows: readonly Row[]): void =>
+  service.change(({ run }) => {
+    for (const [id, branch, kind, isArchived, payload] of rows)
+      run(
+        "insert into crm_records (id, org, branch, kind, version, archived, payload) values (?, 'salon', ?, ?, 1, ?, ?)",
+        id,
+        branch,
+        kind,
+        isArchived,
+        JSON.stringify(payload),
+      );
+  });
+
 const section = (page: Page, name: string) => page.locator("#nav a", { hasText: name }).click();
 const openForm = (page: Page) => page.locator(".adding summary").first().click();
 const saveForm = (page: Page) => page.locator("form[data-kind] [type=submit]").first().click();
@@ -312,30 +327,19 @@ test("of two who change one client the second keeps his words, and brings them i
 
 test("a restored draft changes only what was typed: the visit stays at the hour that a colleague has given it", async ({
   page,
+  context,
   service,
 }) => {
+  const staff = await service.signIn(context, "Анна");
   const hour = 3_600_000;
-  const start = Math.floor(Date.now() / hour) * hour;
-  service.change(({ run, one }) => {
-    const staff = one<{ id: string }>("select id from accounts where name = 'Анна'")?.id;
-    for (const [id, branch, kind, payload] of [
-      ["vera", "", "client", { name: "Вера", phone: "", note: "", marketingConsent: false }],
-      ["cut", "", "catalog", { title: "Стрижка", type: "service", price: 150_000, duration: 60, category: "" }],
-      [
-        "visit",
-        "mira",
-        "appointment",
-        { client: "vera", service: "cut", staff, start, end: start + hour, price: 150_000, status: "confirmed" },
-      ],
-    ] as const)
-      run(
-        "insert into crm_records (id, org, branch, kind, version, payload) values (?, 'salon', ?, ?, 1, ?)",
-        id,
-        branch,
-        kind,
-        JSON.stringify(payload),
-      );
-  });
+  // the journal shows the current month
+  const start = Date.parse(`${new Date().toISOString().slice(0, 7)}-15T10:00Z`);
+  const visit = { client: "vera", service: "cut", staff, start, end: start + hour, price: 150_000 };
+  addRecords(service, [
+    ["vera", "", "client", 0, { name: "Вера", phone: "", note: "", marketingConsent: false }],
+    ["cut", "", "catalog", 0, { title: "Стрижка", type: "service", price: 150_000, duration: 60, category: "" }],
+    ["visit", "mira", "appointment", 0, { ...visit, status: "confirmed" }],
+  ]);
   const edit = async () => {
     await page.goto(`${service.address}/beauty-crm.html?business=salon#journal`);
     await rows(page).getByRole("button", { name: "Изменить" }).click();
@@ -455,25 +459,15 @@ test("a visit is changed among those of all branches: it keeps whom it is about,
   const vera = await service.signIn(await browser.newContext(), "Вера");
   const start = Date.now();
   const visit = { client: "maria", service: "cut", staff: vera, start, end: start + 45 * 60_000, price: 150_000 };
-  service.change(({ run }) => {
-    run("insert into beauty_members values ('salon', ?, 'master', 'revoked')", vera);
-    for (const [id, branch, kind, archived, payload] of [
-      ["maria", "", "client", 1, { name: "Мария", phone: "", note: "", marketingConsent: false }],
-      ["galina", "", "client", 0, { name: "Галина", phone: "", note: "", marketingConsent: false }],
-      ["cut", "", "catalog", 0, { title: "Стрижка", type: "service", price: 150_000, duration: 60, category: "" }],
-      ["colour", "", "catalog", 0, { title: "Окраска", type: "service", price: 500_000, duration: 90, category: "" }],
-      ["own", "mira", "override", 0, { item: "colour", price: 420_050 }],
-      ["visit", "mira", "appointment", 0, { ...visit, status: "confirmed" }],
-    ] as const)
-      run(
-        "insert into crm_records (id, org, branch, kind, version, archived, payload) values (?, 'salon', ?, ?, 1, ?, ?)",
-        id,
-        branch,
-        kind,
-        archived,
-        JSON.stringify(payload),
-      );
-  });
+  service.change(({ run }) => run("insert into beauty_members values ('salon', ?, 'master', 'revoked')", vera));
+  addRecords(service, [
+    ["maria", "", "client", 1, { name: "Мария", phone: "", note: "", marketingConsent: false }],
+    ["galina", "", "client", 0, { name: "Галина", phone: "", note: "", marketingConsent: false }],
+    ["cut", "", "catalog", 0, { title: "Стрижка", type: "service", price: 150_000, duration: 60, category: "" }],
+    ["colour", "", "catalog", 0, { title: "Окраска", type: "service", price: 500_000, duration: 90, category: "" }],
+    ["own", "mira", "override", 0, { item: "colour", price: 420_050 }],
+    ["visit", "mira", "appointment", 0, { ...visit, status: "confirmed" }],
+  ]);
   await page.goto(`${service.address}/beauty-crm.html?business=salon#journal`);
   await expect(rows(page)).toHaveText(/Мария.*Стрижка.*Вера/);
   await page.getByRole("button", { name: "Изменить" }).click();
