@@ -51,6 +51,24 @@ test.beforeEach(async ({ context, service, page }) => {
   addSalon(service, await service.signIn(context, "Анна"));
 });
 
+test("whose salon can't be read is offered no new one, also when he goes back", async ({ page, service }) => {
+  const network = await openFaultyNetwork(service);
+  await openClients(page, network);
+  await section(page, "Зарплата");
+  network.closed = "GET /api/beauty-crm/state";
+  await page.reload();
+  const failure = page.getByRole("alert").filter({ hasText: "Не удалось загрузить" });
+  await expect(failure).toBeVisible();
+  await page.goBack();
+  await expect(page).toHaveURL(/#clients$/);
+  await expect(failure).toBeVisible();
+  network.heal();
+  await failure.getByRole("button").click();
+  await expect(page.getByRole("heading", { name: "Клиенты" })).toBeVisible();
+  await expect(page.locator("form[data-kind=client]")).toBeAttached();
+  await network.close();
+});
+
 test("whoever leaves the journal open over New Year finds the new day marked in it, of the new month", async ({
   page,
   service,

@@ -343,6 +343,8 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
     byId("main").scrollTop = 0;
     // the message belonged to the section that was left
     page.status("");
+    // why nothing could be read stays on the screen until something was
+    if (!byId("nav").firstElementChild) return;
     editRecord(null);
     showToday();
   });
