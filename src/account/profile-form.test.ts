@@ -4,6 +4,8 @@ import { testApp } from "../app/app-testing";
 import { tellFieldRules } from "../forms/field-rules";
 import { ApiError } from "../kit/request-json";
 import { createModal } from "../shell/modal";
+import { createTextDraftStore } from "../store/draft-store";
+import * as store from "../store/offline-store";
 import { createProfileEditor } from "./profile-editor";
 import { createProfileNeed } from "./profile-need";
 
@@ -280,6 +282,31 @@ test("what another device has saved since the form was opened stays, unless it w
       invite_policy: "all",
     }),
   });
+});
+
+test("a kept account type and caption come back although the details arrive after them", async () => {
+  await store.activateOfflineOwner("anna", undefined, true);
+  const details = { caption: "Пекарь", accountType: "personal" };
+  await (await open({ name: "Анна" }, { "account-details": () => details })).opened;
+  const [type, caption] = ["[data-profile-account-type]", "[data-profile-caption]"];
+  await expect.poll(() => find(type).disabled).toBe(false);
+  find(type).value = "business";
+  find(type).dispatchEvent(new Event("input", { bubbles: true }));
+  const kept = () => createTextDraftStore().read("anna", "chat", "own-profile");
+  await expect.poll(async () => (await kept())?.body ?? "").toContain("business");
+  // the phone kills the page
+  dialog.remove();
+
+  let answer = () => {};
+  const late = new Promise((resolve) => {
+    answer = () => resolve({ caption: "Кондитер", accountType: "personal" });
+  });
+  await (await open({ name: "Анна" }, { "account-details": () => late })).opened;
+  await expect.poll(() => find(type).value).toBe("business");
+  answer();
+  await expect.poll(() => find(caption).value).toBe("Кондитер");
+  expect(find(type).value).toBe("business");
+  await store.clearSnapshots();
 });
 
 test("a second press does not wipe what was typed", async () => {

@@ -1,4 +1,5 @@
 import { onFileChosen } from "../kit/chosen-file";
+import { isEditedField } from "../kit/edited-forms";
 import { elementOf, html, type Markup } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import type { Fetcher } from "../kit/request-json";
@@ -95,7 +96,10 @@ export function mountProfileIdentityPanel(form: HTMLFormElement, options: Profil
     if (ready) {
       // typed text stays, and counts as an edit only while it differs from what is stored
       caption.defaultValue = next.caption;
+      const chosen = isEditedField(type) && type.value;
       for (const option of type.options) option.defaultSelected = option.value === next.accountType;
+      // the browser selects a new default in the place of what a draft has brought back
+      if (chosen) type.value = chosen;
     }
     drawPhoto(next.photo);
     if (status.textContent !== message) status.textContent = message;
