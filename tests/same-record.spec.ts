@@ -13,7 +13,7 @@ interface SharedRecord {
   change: (page: Page) => Promise<void>;
   save: string;
   /** Where the record is read, and what it has in the end. */
-  result: [path: string, record: Record<string, unknown>];
+  result: [path: string, record: Record<string, unknown> | unknown[]];
 }
 
 const licence = {
@@ -122,6 +122,25 @@ const records: Record<string, SharedRecord> = {
       `channel-posts/options?${new URLSearchParams(first)}`,
       { actions: { ...noButtons, comments: true, question: true } },
     ],
+  },
+  "a note": {
+    begin: (_, service, anna) =>
+      service.change(({ run }) => {
+        run("insert into notebooks (id, owner, title, created) values ('home', ?, 'Дом', 1)", anna);
+        run(
+          `insert into notes (id, owner, notebook, body, pinned, source, created, updated)
+           values ('bread', ?, 'home', 'Хлеб', 0, '', 1, 1)`,
+          anna,
+        );
+      }),
+    async open(page) {
+      await openSection(page, "notebook");
+      await page.locator("[data-note]").getByRole("button", { name: "Изменить" }).click();
+    },
+    elsewhere: ["notes", { id: "bread", revision: 0, notebook: "home", body: "Хлеб", due_at: null, pinned: true }],
+    change: (page) => page.getByLabel("Текст").fill("Хлеб и соль"),
+    save: "Сохранить",
+    result: ["notes?notebook=home&state=active", [{ body: "Хлеб и соль", pinned: 1 }]],
   },
   "the settings of a topic": {
     begin: (_, service, anna) => addForum(service, anna),

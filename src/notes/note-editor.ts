@@ -80,7 +80,13 @@ export function openNoteEditor({ app, owner, note, notebooks, topic, queue, onQu
         pinned: value.pinned,
         media: note?.media ?? null,
       };
-      const { cleanupPending } = await queue.enqueue({ owner, submitted, body, acknowledge: draft.acknowledge });
+      const { cleanupPending } = await queue.enqueue({
+        owner,
+        submitted,
+        body,
+        shown: note,
+        acknowledge: draft.acknowledge,
+      });
       app.notice(
         cleanupPending
           ? "Изменение в очереди. Черновик пока не очищен."

@@ -26,6 +26,8 @@ interface Operation {
   /** The token of the draft: the same draft is never queued twice. */
   draftToken: string;
   body: NoteChange;
+  /** The note as the form has shown it. Null for a new one, and in changes that older releases have queued. */
+  shown: NoteChange | null;
   /** ms */
   created: number;
 }
@@ -86,7 +88,13 @@ export function readNoteEntry(value: unknown): NoteEntry | null {
     return isId(serverId) ? { operation, draftToken, serverId, status: "sent", payloadHash } : null;
   const body = readNoteChange(value.body);
   if (!body) return null;
-  const entry = { operation, draftToken, body, created: Number(value.created) || 0 };
+  const entry = {
+    operation,
+    draftToken,
+    body,
+    shown: readNoteChange(value.shown),
+    created: Number(value.created) || 0,
+  };
   const errorStatus = Number(value.errorStatus) || 0;
   switch (status) {
     case "pending":

@@ -26,6 +26,8 @@ export interface NoteToQueue<Submission extends NoteSubmission> {
   submitted: Submission;
   /** A `NoteChange`: a new note needs only `notebook` and `body`. */
   body: unknown;
+  /** The changed note as the form has shown it. */
+  shown?: unknown;
   /** Clears the draft; true when it is gone. */
   acknowledge: (submitted: Submission) => Promise<boolean>;
 }
@@ -84,12 +86,13 @@ export function createNoteQueueController({
       owner,
       submitted,
       body,
+      shown,
       acknowledge,
     }: NoteToQueue<Submission>): Promise<{ entry: NoteEntry; cleanupPending: boolean }> {
       const { token, epoch } = submitted;
       const identity = await captureIdentity(store, owner);
       if (!token || identity?.epoch !== epoch) throw new Error("Черновик или аккаунт изменился");
-      const entry = await queue.prepare(owner, token, body);
+      const entry = await queue.prepare(owner, token, body, shown);
       const isCleared =
         (await isCurrentIdentity(store, identity)) && (await acknowledge(submitted).catch(orElse(false)));
       await tellChanges(owner);

@@ -103,10 +103,10 @@ function openWindow() {
     queue: controller.queue,
     sync: () => controller.sync(owner),
     entries: async () => (await controller.queue.read(owner)).map(({ body, status }) => [body.body, status]),
-    async write(body: string, more: object = {}, token = `draft-${++texts}`, isCleared = true) {
+    async write(body: string, more: object = {}, token = `draft-${++texts}`, isCleared = true, shown?: object) {
       const submitted = { token, value: body, epoch: await store.offlineEpoch() };
       const change = { notebook: "home", body, ...more };
-      return controller.enqueue({ owner, submitted, body: change, acknowledge: async () => isCleared });
+      return controller.enqueue({ owner, submitted, body: change, shown, acknowledge: async () => isCleared });
     },
   };
 }
@@ -185,6 +185,24 @@ test("a conflict keeps both texts, and leaves when its copy has arrived", async 
   expect(bodies()).toEqual(["Хлеб и мёд", "Сахар", "Хлеб и соль"]);
   expect(await device.entries()).toEqual([]);
   expect(await device.queue.copyConflict(owner, conflict?.operation ?? "")).toMatchObject({ serverId: "n3" });
+});
+
+test.each([
+  ["something else in the note", { pinned: 1, due_at: 5 }, { body: "Хлеб и соль", pinned: 1, due_at: 5 }, []],
+  ["the same", { body: "Хлеб и соль", pinned: 1 }, { body: "Хлеб и соль", pinned: 1 }, []],
+  ["its text", { body: "Хлеб и мёд" }, { body: "Хлеб и мёд" }, [["Хлеб и соль", "conflict"]]],
+])("a changed text goes over a note in which another device has changed %s", async (_, change, result, left) => {
+  await device.write("Хлеб");
+  await device.sync();
+  const shown = { ...server.notes[0], pinned: false };
+  await device.write("Хлеб и соль", { id: "n1", revision: 0 }, undefined, true, shown);
+  Object.assign(server.notes[0] ?? {}, change, { revision: 1 });
+  // the answer to the second try is lost, and the page with it
+  server.troubles.set('"revision":1', "lost");
+  await device.sync().catch(() => undefined);
+  await openWindow().sync();
+  expect(server.notes).toMatchObject([result]);
+  expect(await device.entries()).toEqual(left);
 });
 
 test("a conflict leaves with its copy, also when that one was refused and thrown away", async () => {

@@ -1,3 +1,4 @@
+import { changesOf } from "../forms/changes";
 import { isId, uuid } from "../kit/ids";
 import { statusOf } from "../kit/records";
 import { sameData } from "../kit/same-data";
@@ -16,6 +17,7 @@ import {
   readNoteChange,
   readNoteEntry,
 } from "./note-operation";
+import { readNotes } from "./note-records";
 
 /**
  * Notes that were saved on this device and that the server doesn't have for certain. A change is written here before its
@@ -31,6 +33,8 @@ export interface NoteDelivery {
   capable: () => Promise<boolean>;
   /** Gives the id of the note. */
   send: (operation: { operation: string } & NoteChange) => Promise<string>;
+  /** Without it a change of a note that another device has changed is always a conflict. */
+  readNotes?: NotesReader;
 }
 
 export interface NoteSyncResult {
@@ -54,10 +58,11 @@ function withoutOldReceipts(entries: readonly NoteEntry[]): readonly NoteEntry[]
   return entries.filter((entry) => !old.has(entry));
 }
 
-const newOperation = (draftToken: string, body: NoteChange): NoteOperation => ({
+const newOperation = (draftToken: string, body: NoteChange, shown: NoteChange | null = null): NoteOperation => ({
   operation: uuid(),
   draftToken,
   body,
+  shown,
   status: "pending",
   created: Date.now(),
 });
@@ -75,6 +80,14 @@ function findSame(entries: readonly NoteEntry[], { draftToken, body }: NoteOpera
 /** A note has one waiting change at a time: a second one would be based on a revision that the first one ends. */
 const isOpenChange = (entry: NoteEntry, { id }: NoteChange): boolean =>
   id !== null && isOperation(entry) && entry.body.id === id && !["sent", "resolved-copy"].includes(entry.status);
+
+/** The change over the note as it is now. Null: another device has changed the same in it otherwise. */
+function overNewest({ body, shown }: NoteOperation, newest: NoteChange | null): NoteChange | null {
+  if (!shown || !newest || newest.revision === body.revision) return null;
+  const [typed, saved] = [changesOf(shown, { ...body, revision: shown.revision }), changesOf(shown, newest)];
+  const next = { ...shown, ...saved, ...typed };
+  return sameData(next, { ...shown, ...typed, ...saved }) ? next : null;
+}
 
 export function createNoteQueue({ store = offlineStore }: NoteQueueOptions = {}) {
   const list = createStoredList({ store, path: "pending-send/note-queue", readEntry: readNoteEntry });
@@ -95,7 +108,30 @@ export function createNoteQueue({ store = offlineStore }: NoteQueueOptions = {})
     return entries.find((entry) => entry.operation === operation);
   }
 
-  /** False: the server has refused it for good. The others go on. */
+  /** Whether the change goes out anew, over what another device has saved in the same note. */
+  async function follow(
+    { owner, epoch }: offlineStore.OfflineIdentity,
+    entry: NoteOperation,
+    reader: NotesReader | undefined,
+  ): Promise<boolean> {
+    const notes = entry.shown && reader ? readNotes(await reader(entry.shown.notebook)) : [];
+    const newest = readNoteChange(notes.find(({ id }) => id === entry.body.id));
+    const body = overNewest(entry, newest);
+    if (!body) return false;
+    const isMeant = ({ operation }: NoteEntry) => operation === entry.operation;
+    const next = { ...entry, operation: uuid(), body, shown: newest };
+    if (
+      !(await list.update(
+        owner,
+        epoch,
+        changeEach<NoteEntry>(isMeant, () => next),
+      ))
+    )
+      throw accountChanged();
+    return true;
+  }
+
+  /** False: the server has refused it. The others go on. */
   async function deliver(
     identity: offlineStore.OfflineIdentity,
     entry: NoteOperation,
@@ -109,6 +145,7 @@ export function createNoteQueue({ store = offlineStore }: NoteQueueOptions = {})
       if (![400, 403, 404, 409].includes(errorStatus)) throw error;
       // after another sign-in the server refuses in the same way, which says nothing about the note
       await confirm(identity, transport, "Безопасная отправка больше не поддерживается. Очередь сохранена.");
+      if (errorStatus === 409 && (await follow(identity, entry, transport.readNotes))) return false;
       await mark(identity, entry, { status: errorStatus === 409 ? "conflict" : "rejected", errorStatus });
       return false;
     }
@@ -132,15 +169,15 @@ export function createNoteQueue({ store = offlineStore }: NoteQueueOptions = {})
 
     /**
      * The change is safe and will be sent. The same text again gives what became of it; it may have arrived long ago.
-     * `draftToken` names the text.
+     * `draftToken` names the text; `shown` is the note that it changes, as the form has shown it.
      */
-    async prepare(owner: string, draftToken: string, value: unknown): Promise<NoteEntry> {
+    async prepare(owner: string, draftToken: string, value: unknown, shown?: unknown): Promise<NoteEntry> {
       if (!isId(draftToken)) throw new Error("Не удалось определить черновик");
       const body = readNoteChange(value);
       if (!body) throw new Error("Проверьте текст и данные заметки");
       const identity = await holdIdentity(store, owner);
       const payloadHash = await hashOf(body);
-      const added = newOperation(draftToken, body);
+      const added = newOperation(draftToken, body, readNoteChange(shown));
       const entries = await list.update(owner, identity.epoch, (all) => {
         if (findSame(all, added, payloadHash)) return undefined;
         if (all.some((entry) => isOpenChange(entry, body)))
