@@ -1,8 +1,8 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { uuid } from "../kit/ids";
 import { isRecord, textOf } from "../kit/records";
 import { ApiError, writeUnconfirmed } from "../kit/request-json";
-import { useDevice } from "../store/store-testing";
+import { fillDevice, useDevice } from "../store/store-testing";
 import { type FormDraftOptions, openFormDraft } from "./form-draft";
 
 interface Note {
@@ -132,6 +132,28 @@ test("what was typed right before the form closed is safe, too", async () => {
   await form.flush();
   expect((await open()).value?.text).toBe("Лыжи");
 });
+
+for (const freezes of [false, true])
+  test(`a device without room doesn't hold up ${freezes ? "a form that freezes" : "a form"}, and calls nothing a failure`, async () => {
+    const form = await open({ freezes });
+    await form.save({ id: "one", text: "При" });
+    const clearUp = fillDevice();
+    onTestFinished(clearUp);
+    await expect(form.save({ id: "one", text: "Привет" })).rejects.toThrow("full");
+    const submit = (text: string, send: () => Promise<string>) =>
+      form.submit({ id: "one", text }, async (note) => `${note.id}: ${note.text} ${await send()}`);
+    await expect(submit("Привет", lost)).rejects.toThrow(writeUnconfirmed);
+    await expect(submit("Привет", refused(403))).rejects.toThrow("Нет");
+    await form.takeOver({ id: "one", text: "Привет!" });
+    expect(await submit("Привет!", ok)).toBe("one: Привет! ok");
+    expect(form.value).toBeNull();
+
+    // what stayed there has the id of what has arrived
+    expect((await open()).value).toMatchObject({ id: "one", text: "При" });
+    clearUp();
+    await form.save({ id: "two", text: "Пока" });
+    expect((await open()).value).toMatchObject({ id: "two", text: "Пока" });
+  });
 
 test("nothing is stored or sent for an account that has left", async () => {
   const form = await open();

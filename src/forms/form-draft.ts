@@ -1,6 +1,7 @@
 import { createChain } from "../kit/chain";
 import { reportFault, unheard } from "../kit/faults";
 import { uuid } from "../kit/ids";
+import { isOutOfRoom } from "../kit/records";
 import { ApiError, type Fetcher } from "../kit/request-json";
 import { sameData } from "../kit/same-data";
 import type { ChatScope } from "../model/chat-address";
@@ -143,39 +144,43 @@ export async function openFormDraft<Value extends object>({
     return changing;
   }
 
-  async function write(next: Value): Promise<Value> {
+  /** `isLeaving`: a device without room doesn't hold up what is being sent. Until the answer comes, the form alone has it. */
+  async function write(next: Value, isLeaving = false): Promise<Value> {
     const body = JSON.stringify(next);
     if (body === kept.body) return next;
     // a text that is a version already keeps its revision: somebody may just be choosing it
     const revision = body === conflict?.body ? conflict.revision : uuid();
-    await drafts.save(owner, scope, target, body, revision, epoch).catch((error: unknown) => {
+    try {
+      await drafts.save(owner, scope, target, body, revision, epoch);
+      kept = { body, revision, value: next };
+      conflict = undefined;
+    } catch (error) {
       if (error instanceof DraftConflictError) conflict = { body, revision };
-      throw error;
-    });
-    kept = { body, revision, value: next };
-    conflict = undefined;
+      if (!isLeaving || !isOutOfRoom(error)) throw error;
+      kept = { ...kept, body: "", value: next };
+    }
     return next;
   }
 
   const frozen = (value: Value, pending: boolean): Value => (freezes ? { ...value, pending } : value);
 
   /** While a frozen form waits for its answer, only the very same content can be sent again. */
-  async function writeAs(pending: boolean, next: Value): Promise<Value> {
+  async function writeAs(pending: boolean, next: Value, isLeaving = pending): Promise<Value> {
     const isWaiting = isPending(kept.value);
     const value = frozen(read(next), isWaiting || pending);
     if (isWaiting && !sameData(value, kept.value)) throw new Error(checkFirst);
-    return isWaiting ? value : write(value);
+    return isWaiting ? value : write(value, isLeaving);
   }
 
   /** Lets the form be changed again, even where the device can't store that. */
   async function thaw(value: Value): Promise<Value> {
     const next = frozen(value, false);
-    await change(() => write(next)).catch(unheard);
+    await change(() => write(next, true)).catch(unheard);
     return next;
   }
 
   /** Fails with `DraftConflictError` when another window has a newer text: this one is kept as a version beside it. */
-  const save = (next: Value): Promise<Value> => change(() => writeAs(false, next));
+  const save = (next: Value, isLeaving = false): Promise<Value> => change(() => writeAs(false, next, isLeaving));
 
   /** The current one first. What can't be read is left out. */
   const versions = (): Promise<FormVersion<Value>[]> =>
@@ -207,9 +212,9 @@ export async function openFormDraft<Value extends object>({
     });
 
   /** Who presses "send" means the text in this form: the newer one of another window stays as a version. */
-  async function takeOver(next: Value): Promise<void> {
+  async function takeOver(next: Value, isLeaving = true): Promise<void> {
     try {
-      await save(next);
+      await save(next, isLeaving);
     } catch (error) {
       const own = error instanceof DraftConflictError && (await versions()).find(({ value }) => sameData(value, next));
       if (!own) throw error;
@@ -220,10 +225,10 @@ export async function openFormDraft<Value extends object>({
   /** What another window has written since stays. */
   const forget = (): Promise<void> =>
     queue(async () => {
-      for (const revision of [kept.revision, conflict?.revision])
-        if (revision) await drafts.sent(owner, scope, target, revision, epoch);
+      const revisions = [kept.revision, conflict?.revision];
       kept = { body: "", revision: "", value: null };
       conflict = undefined;
+      for (const revision of revisions) if (revision) await drafts.sent(owner, scope, target, revision, epoch);
     });
 
   /** Throws away a version that stands beside the current one. */
@@ -238,7 +243,7 @@ export async function openFormDraft<Value extends object>({
     /** Other windows had left versions of their own when the form was opened. */
     hasVersions: (stored?.conflicts.length ?? 0) > 0,
 
-    save,
+    save: (next: Value): Promise<Value> => save(next),
 
     /** Done when what was last typed is safe; fails as its saving did. */
     async flush(): Promise<void> {
@@ -249,14 +254,14 @@ export async function openFormDraft<Value extends object>({
     restore,
     remove,
 
-    takeOver,
+    takeOver: (next: Value): Promise<void> => takeOver(next),
     forget,
 
     /** For a text that was begun before the kept one was read: the kept one stays as a version. */
     displace(next: Value): Promise<void> {
       // a new store hasn't read the kept text, so it writes beside it
       drafts = createTextDraftStore(store, { maxLength });
-      return takeOver(next);
+      return takeOver(next, false);
     },
 
     /**
@@ -266,7 +271,7 @@ export async function openFormDraft<Value extends object>({
     async submit<Reply>(next: Value, send: (value: Value) => Promise<Reply>): Promise<Reply> {
       const sent = await change(async () => {
         // fails when another window has a newer text: the version that is kept then must not be marked as sent
-        if (freezes) await writeAs(false, next);
+        if (freezes) await writeAs(false, next, true);
         return writeAs(true, next);
       });
       let reply: Reply;
@@ -279,8 +284,9 @@ export async function openFormDraft<Value extends object>({
         throw error;
       }
       await newest.catch(unheard);
-      if (kept.value && kept.body !== JSON.stringify(sent)) onRenewed(await thaw(renew(kept.value)));
-      else await forget();
+      if (kept.value && JSON.stringify(kept.value) !== JSON.stringify(sent)) onRenewed(await thaw(renew(kept.value)));
+      // a draft that can't be deleted has the id of what has arrived
+      else await forget().catch(unheard);
       return reply;
     },
   };
