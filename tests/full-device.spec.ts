@@ -1,6 +1,6 @@
 import type { Page } from "@playwright/test";
 import { expect } from "./service";
-import { overBadLine as test } from "./two-people";
+import { post, overBadLine as test } from "./two-people";
 
 /** Whose phone has no room for another letter can still write, as long as the line is good. */
 
@@ -15,6 +15,18 @@ async function fillDevice(page: Page): Promise<void> {
   await page.evaluate(refuse);
   for (const worker of page.context().serviceWorkers()) await worker.evaluate(refuse);
 }
+
+const publication = {
+  audience: "all",
+  topic: "Дом",
+  allow_comments: true,
+  media: null,
+  country: "",
+  city: "",
+  district: "",
+  lat: null,
+  lng: null,
+};
 
 const png = Buffer.from(
   "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==",
@@ -38,7 +50,7 @@ test("messages and a photo arrive once, and what has not arrived stays in the fi
   network.closed = "POST /api/thread";
   await field.fill("Буду в семь");
   await press();
-  await expect(anna.getByText("На устройстве нет места, чтобы сохранить сообщение")).toBeVisible();
+  await expect(anna.getByText("На устройстве нет места, чтобы сохранить написанное")).toBeVisible();
   await expect(field).toHaveValue("Буду в семь");
   network.heal();
   network.next("POST /api/thread", "broken answer");
@@ -57,4 +69,50 @@ test("messages and a photo arrive once, and what has not arrived stays in the fi
   await boris.locator("[data-chat]", { hasText: "Анна" }).click();
   await expect(texts(boris)).toHaveText(["Привет", "Буду в семь", "Вот она"]);
   await expect(boris.locator("#messages .message-media")).toHaveCount(1);
+});
+
+test("a note, a comment, an answer to a status and a forwarded message arrive, too", async ({
+  anna,
+  boris,
+  service,
+}) => {
+  const notebook =
+    "insert into notebooks (id, owner, title, created) select 'home', id, 'Дом', 1 from accounts where name = 'Анна'";
+  service.change(({ run }) => run(notebook));
+  await post(boris, "posts", { ...publication, kind: "post", client_id: "snow", body: "Метёт" });
+  await anna.locator("#messageInput").fill("Привет");
+  await anna.locator("#sendForm [type=submit]").click();
+  await expect(anna.locator(".bubble.mine .message-receipt")).toBeAttached();
+  await fillDevice(anna);
+
+  await anna.locator(".bubble.mine [data-message-menu]").click();
+  await anna.locator("#modal").getByRole("button", { name: "Переслать" }).click();
+  await anna.locator("#modal").getByRole("button", { name: "Борис" }).click();
+  await expect(anna.locator(".bubble.mine .message-receipt")).toHaveCount(2);
+
+  await anna.locator('.bottom [data-route="stories"]').click();
+  await anna.getByRole("button", { name: "Статусы: Марина" }).click();
+  const viewer = anna.locator(".viewer");
+  await viewer.getByLabel("Ответить на статус").fill("И мы туда");
+  await viewer.getByLabel("Отправить ответ").click();
+  await expect(viewer).toContainText("Ответ отправлен");
+  await anna.keyboard.press("Escape");
+
+  await anna.locator('.bottom [data-route="vb"]').click();
+  await anna.locator('.feed .chat-filters [data-route="feed"]').click();
+  await anna.locator('#post-snow [data-post-action="comments"]').click();
+  await anna.getByLabel("Комментарий").fill("У нас тоже");
+  await anna.getByRole("button", { name: "Отправить" }).click();
+  await expect(anna.locator("#modal .entry")).toHaveText(["АннаУ нас тоже"]);
+  await expect(anna.getByLabel("Комментарий")).toHaveValue("");
+  await anna.keyboard.press("Escape");
+
+  await anna.evaluate(() => {
+    location.hash = "#notebook";
+  });
+  await anna.locator("[data-note-action=new-note]").click();
+  await anna.locator("#modal textarea").fill("Купить соль");
+  await anna.locator("#modal").getByRole("button", { name: "Сохранить" }).click();
+  await expect(anna.locator("#notice")).toContainText("Заметка сохранена");
+  await expect(anna.locator("[data-note]", { hasText: "Купить соль" })).toBeVisible();
 });

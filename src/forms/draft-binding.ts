@@ -1,6 +1,7 @@
 import { type Chain, createChain } from "../kit/chain";
+import { uuid } from "../kit/ids";
 import type { Lifetime } from "../kit/lifetime";
-import { messageOf } from "../kit/records";
+import { isOutOfRoom, messageOf } from "../kit/records";
 import { createRounds } from "../kit/rounds";
 import { sameData } from "../kit/same-data";
 import { type ClaimedDevice, claimDeviceOfForm } from "../store/device-claim";
@@ -86,6 +87,8 @@ export function bindDraft<Value extends object, Draft extends ListedDraft>({
   let epoch: number | undefined;
   /** The content that this form has last stored or taken over. */
   let own: KeptContent<Value> | null = null;
+  /** A content that is being sent although the device had no room for it. */
+  let loose: KeptContent<Value> | null = null;
   let others: readonly Draft[] = [];
 
   function say(text: string): void {
@@ -123,7 +126,7 @@ export function bindDraft<Value extends object, Draft extends ListedDraft>({
   }
 
   /** Takes what stands in the form at once; done when the device has it. */
-  async function flush(): Promise<KeptContent<Value>> {
+  async function write(): Promise<KeptContent<Value>> {
     unsaved.delete(keep);
     const value = read();
     const saving = inTurn(async (at) => {
@@ -136,11 +139,21 @@ export function bindDraft<Value extends object, Draft extends ListedDraft>({
     return followSaving(form, saving).catch(tryAgain);
   }
 
+  /** For a content that is to be sent: one that finds no room has a token all the same, at each press the same. */
+  async function flush(): Promise<KeptContent<Value>> {
+    const value = read();
+    return write().catch((error: unknown) => {
+      if (!isOutOfRoom(error) || epoch === undefined) throw error;
+      if (!loose || !sameData(loose.value, value)) loose = { token: uuid(), value, epoch };
+      return loose;
+    });
+  }
+
   /** Removes the draft of a content that has been sent or emptied, so that it is never offered again. */
   async function forget(token?: string): Promise<boolean> {
     unsaved.delete(keep);
     return inTurn(async (at) => {
-      const known = token ?? own?.token;
+      const known = token === undefined || token === loose?.token ? own?.token : token;
       const isCleared = known !== undefined && (await drafts.clear(known, at));
       own = null;
       showKept();
@@ -151,7 +164,7 @@ export function bindDraft<Value extends object, Draft extends ListedDraft>({
   async function writeTyped(): Promise<void> {
     // a write that is still running may fail, and then the content has to be written again
     if (!unsaved.has(keep)) await queue(async () => undefined);
-    if (unsaved.has(keep)) await (isWorthKeeping(read()) ? flush() : forget().catch(tryAgain));
+    if (unsaved.has(keep)) await (isWorthKeeping(read()) ? write() : forget().catch(tryAgain));
   }
   const keep = (): Promise<void> => writeTyped().catch(sayFailure);
 

@@ -1,6 +1,6 @@
 import type { FormVersion } from "../forms/form-draft";
-import { uuid } from "../kit/ids";
-import { isRecord, textOf } from "../kit/records";
+import { isId, uuid } from "../kit/ids";
+import { isOutOfRoom, isRecord, textOf } from "../kit/records";
 import { textDigest } from "../kit/text-digest";
 import { longestMessage } from "../model/longest-texts";
 import { createTextDraftStore, DraftConflictError, type DraftDevice } from "../store/draft-store";
@@ -91,9 +91,14 @@ export function createChannelCommentDrafts(
         async prepare(body: string, revision: string) {
           if (!body.trim() || body.length > longestMessage || !revision)
             throw new Error("Сначала сохраните комментарий");
+          // a second press repeats the id, also where nothing could be stored of the first one
+          const fresh: ChannelCommentAttempt = { id: isId(revision) ? revision : uuid(), body, revision };
           const attempt = await changeAttempt((old) =>
-            old?.body === body && old.revision === revision ? undefined : { id: uuid(), body, revision },
-          );
+            old?.body === body && old.revision === revision ? undefined : fresh,
+          ).catch((error: unknown) => {
+            if (isOutOfRoom(error)) return fresh;
+            throw error;
+          });
           if (attempt?.body !== body || attempt.revision !== revision) throw new Error("Попытка отправки не сохранена");
           return { id: attempt.id, body, acknowledged: attempt.acknowledged === true };
         },

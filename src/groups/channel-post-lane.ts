@@ -2,11 +2,11 @@ import { followSaving } from "../forms/kept-mark";
 import { offerVersions, placeIn } from "../forms/kept-versions";
 import { tellWhenLeft } from "../forms/left-form";
 import { bindWritingLine } from "../forms/writing-line";
-import { orElse } from "../kit/faults";
+import { orElse, unheard } from "../kit/faults";
 import { elementsOf, fill, html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { messageTextHtml } from "../kit/message-text";
-import { isRecord, messageOf, textOf } from "../kit/records";
+import { isOutOfRoom, isRecord, messageOf, textOf } from "../kit/records";
 import { longestMessage } from "../model/longest-texts";
 import { memberName } from "../model/person";
 import { DraftConflictError } from "../store/draft-store";
@@ -133,13 +133,17 @@ ${draft.initial?.body}</textarea><button type="submit">${send}</button></form>`,
     return run(async () => {
       view.say("Отправляем…");
       const { text, revision, isNewest } = typing.current();
-      await typing.saved();
+      await typing.saved().catch((error: unknown) => {
+        // a device without room doesn't hold up a comment
+        if (!isOutOfRoom(error)) throw error;
+      });
       const attempt = await draft.prepare(text.trim(), revision);
       if (!attempt.acknowledged) {
         await view.write(lane, { id: attempt.id, body: attempt.body });
-        await draft.acknowledged(attempt.id);
+        await draft.acknowledged(attempt.id).catch(unheard);
       }
-      await draft.sent(revision);
+      // what stays there would be sent under the same id
+      await draft.sent(revision).catch(unheard);
       if (isNewest()) field.value = "";
       view.say(sent);
       // the comment is sent, even when the list can't be read again

@@ -1,9 +1,10 @@
 import { deleteDB } from "idb";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { openPanel } from "../forms/panel";
 import { ApiError, writeUnconfirmed } from "../kit/request-json";
 import { createModal } from "../shell/modal";
 import { createOfflineStore, type OfflineStore } from "../store/offline-store";
+import { fillDevice } from "../store/store-testing";
 import { createChannelCommentDrafts } from "./channel-comment-draft";
 import { mountChannelPostActions } from "./channel-post-panel";
 
@@ -113,6 +114,18 @@ test("a comment whose answer was lost is sent again as the same one, also by ano
   await send("Комментарий отправлен");
   await vi.waitFor(() => expect(entries()).toEqual(["Привет", "Привет"]));
   await open();
+  expect(find<HTMLTextAreaElement>("textarea").value).toBe("");
+});
+
+test("a comment that the device has no room for is sent, once, and is no failure", async () => {
+  await open();
+  onTestFinished(fillDevice());
+  await type("Привет", "Не удалось сохранить черновик");
+  underway = async (call) => call === "POST" && Promise.reject(new Error(writeUnconfirmed));
+  await send("Нет подтверждения отправки.");
+  underway = async () => {};
+  await send("Комментарий отправлен");
+  await vi.waitFor(() => expect(entries()).toEqual(["Привет"]));
   expect(find<HTMLTextAreaElement>("textarea").value).toBe("");
 });
 

@@ -1,5 +1,5 @@
 import { uuid } from "../kit/ids";
-import { isRecord } from "../kit/records";
+import { isOutOfRoom, isRecord } from "../kit/records";
 import * as offlineStore from "../store/offline-store";
 
 /**
@@ -46,12 +46,15 @@ export function createForwardAttemptStore({
   now = Date.now,
 }: ForwardAttemptStoreOptions = {}) {
   return {
-    /** Returns the id of the new attempt. Fails while an earlier one is open, also in another window. */
+    /**
+     * Returns the id of the new attempt. Fails while an earlier one is open, also in another window. On a device without
+     * room only the page remembers what it has sent.
+     */
     async begin(owner: string, conversation: string, message: string): Promise<string> {
       if (!owner || !conversation || !message) throw new Error("Не указан аккаунт или сообщение");
       const attempt = token();
       let isOpen = false;
-      const values = await store.updateSnapshotPair(
+      const writing = store.updateSnapshotPair(
         owner,
         pathsOf(conversation, message),
         ([pending, review]) => {
@@ -62,6 +65,10 @@ export function createForwardAttemptStore({
         // the record must survive a phone that switches off a moment later
         "strict",
       );
+      const values = await writing.catch((error: unknown) => {
+        if (isOutOfRoom(error)) return [];
+        throw error;
+      });
       if (!values) throw new Error("Хранилище или аккаунт изменились: пересылка не начата");
       if (isOpen) throw new UncertainForward("Проверьте переписку получателя: прошлая пересылка не подтверждена.");
       return attempt;

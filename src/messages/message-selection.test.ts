@@ -1,7 +1,8 @@
 import { deleteDB } from "idb";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import { ApiError } from "../kit/request-json";
 import { createOfflineStore, type OfflineStore } from "../store/offline-store";
+import { fillDevice } from "../store/store-testing";
 import { createForwardAttemptStore } from "./forward-attempt-store";
 import {
   type BatchError,
@@ -105,6 +106,17 @@ for (const [answer, fail, isUncertain] of [
     expect(new Set(sent.map(({ attempt }) => attempt)).size).toBe(4);
   });
 }
+
+test("a device without room forwards, and asks before it repeats what may have arrived", async () => {
+  onTestFinished(fillDevice());
+  answers.m2 = refuse(500);
+  const selection = openPage("m1", "m2");
+  for (const done of [["m1"], []]) expect(await apply(selection)).toMatchObject({ done, isUncertain: true });
+  answers = {};
+  await selection.confirmForwardReview();
+  expect(await apply(selection)).toMatchObject({ done: ["m2"], text: null });
+  expect(sentIds()).toBe("m1 m2 m2");
+});
 
 test("a page that is killed between sending and answer leaves a question behind", async () => {
   const journal = createForwardAttemptStore({ store: device, epoch: device.offlineEpoch });

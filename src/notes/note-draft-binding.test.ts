@@ -1,7 +1,7 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { fill, html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
-import { useDevice } from "../store/store-testing";
+import { fillDevice, useDevice } from "../store/store-testing";
 import { bindNoteDraft } from "./note-draft-binding";
 import { createNoteDrafts } from "./note-drafts";
 import type { Note } from "./note-records";
@@ -50,6 +50,24 @@ function openForm(note: Partial<Note> | null = null) {
 const offer = "Есть сохранённый черновик";
 const bodies = async (id: string | null = null) =>
   (await createNoteDrafts(openDevice()).read("anna", { id, notebook: "home" })).map(({ value }) => value.body);
+
+test("a device without room gives what is sent a token, at each press the same, and says that it keeps nothing", async () => {
+  const { binding, type, status } = openForm();
+  type("Купить");
+  await vi.waitFor(async () => expect(await bodies()).toEqual(["Купить"]));
+  const clearUp = fillDevice();
+  onTestFinished(clearUp);
+  type("Купить соль");
+  await vi.waitFor(() => expect(status()).toContain("На устройстве закончилось место"));
+  const first = await binding.flush();
+  expect([first.value.body, await binding.flush()]).toEqual(["Купить соль", first]);
+  type("Купить хлеб");
+  expect((await binding.flush()).token).not.toBe(first.token);
+  clearUp();
+  // the older version of what has arrived goes with it
+  expect(await binding.acknowledge(await binding.flush())).toBe(true);
+  expect(await bodies()).toEqual([]);
+});
 
 test("what was typed last is kept by a form that closes at once, and offered to the next one", async () => {
   const first = openForm();

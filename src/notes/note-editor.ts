@@ -80,18 +80,17 @@ export function openNoteEditor({ app, owner, note, notebooks, topic, queue, onQu
         pinned: value.pinned,
         media: note?.media ?? null,
       };
-      const { cleanupPending } = await queue.enqueue({
+      const { entry, cleanupPending } = await queue.enqueue({
         owner,
         submitted,
         body,
         shown: note,
         acknowledge: draft.acknowledge,
       });
-      app.notice(
-        cleanupPending
-          ? "Изменение в очереди. Черновик пока не очищен."
-          : "Изменение сохранено на устройстве и ожидает отправки",
-      );
+      const waiting = cleanupPending
+        ? "Изменение в очереди. Черновик пока не очищен."
+        : "Изменение сохранено на устройстве и ожидает отправки";
+      app.notice(entry.status === "sent" ? "Заметка сохранена" : waiting);
       panel.close();
       onQueued(value.notebook);
     } finally {

@@ -1,9 +1,12 @@
 import { announce } from "../kit/announce";
 import { orElse, unheard } from "../kit/faults";
+import { isOutOfRoom } from "../kit/records";
 import { createRounds } from "../kit/rounds";
 import { sameData } from "../kit/same-data";
+import { takenNowhere } from "../outbox/unstored-message";
 import { captureIdentity, isCurrentIdentity } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
+import { createPassingDevice } from "../store/passing-device";
 import { createNoteDrafts } from "./note-drafts";
 import type { NoteEntry, NoteOperation } from "./note-operation";
 import { createNoteQueue, type NoteQueue, type NoteQueueOptions, type NoteSyncResult } from "./note-queue";
@@ -78,10 +81,30 @@ export function createNoteQueueController({
     return { ...delivery.value, sent: delivery.value.sent + (before?.sent ?? 0) };
   }
 
+  /** A note that the device has no room for goes out at once. */
+  async function sendInstead(
+    { owner, submitted, body, shown }: Omit<NoteToQueue<NoteSubmission>, "acknowledge">,
+    failure: unknown,
+  ): Promise<NoteEntry> {
+    if (!isOutOfRoom(failure)) throw failure;
+    const passing = createNoteQueue({ store: createPassingDevice(store) });
+    await passing.prepare(owner, submitted.token, body, shown);
+    await passing.sync(owner, transportFactory({ owner })).catch((error: unknown) => {
+      throw takenNowhere(error);
+    });
+    const [entry] = await passing.read(owner);
+    if (entry?.status === "sent") return entry;
+    throw new Error(
+      entry?.status === "conflict"
+        ? "Заметка изменена на другом устройстве. Скопируйте свой текст и откройте её заново."
+        : "Сервер не принял заметку. Проверьте папку и повторите.",
+    );
+  }
+
   return {
     queue,
 
-    /** Resolves when the note is safe on the device. `cleanupPending`: its draft still stands there, too. */
+    /** Resolves when the note is safe: on the device, or where that has no room on the server. `cleanupPending`: its draft still stands there, too. */
     async enqueue<Submission extends NoteSubmission>({
       owner,
       submitted,
@@ -92,10 +115,13 @@ export function createNoteQueueController({
       const { token, epoch } = submitted;
       const identity = await captureIdentity(store, owner);
       if (!token || identity?.epoch !== epoch) throw new Error("Черновик или аккаунт изменился");
-      const entry = await queue.prepare(owner, token, body, shown);
+      const entry = await queue
+        .prepare(owner, token, body, shown)
+        .catch((error: unknown) => sendInstead({ owner, submitted, body, shown }, error));
       const isCleared =
         (await isCurrentIdentity(store, identity)) && (await acknowledge(submitted).catch(orElse(false)));
-      await tellChanges(owner);
+      if (entry.status === "sent") onChange(owner);
+      else await tellChanges(owner);
       return { entry, cleanupPending: !isCleared };
     },
 

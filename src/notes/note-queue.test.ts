@@ -1,5 +1,6 @@
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, onTestFinished, test } from "vitest";
 import { createOfflineStore } from "../store/offline-store";
+import { fillDevice } from "../store/store-testing";
 import { createOfflineHandlers } from "../worker/offline-sw-handlers";
 import { createNoteDrafts } from "./note-drafts";
 import { createNoteQueueController } from "./note-queue-controller";
@@ -119,6 +120,18 @@ beforeEach(async () => {
   server = createServer(owner);
   device = openWindow();
   await device.store.activateOfflineOwner(owner);
+});
+
+test("a note that the device has no room for is sent at once, and once", async () => {
+  const clearUp = fillDevice();
+  onTestFinished(clearUp);
+  server.troubles.set("соль", "lost");
+  await expect(device.write("Купить соль", {}, "salt")).rejects.toThrow("нет места, чтобы сохранить написанное");
+  expect((await device.write("Купить соль", {}, "salt")).entry.status).toBe("sent");
+  clearUp();
+  await device.write("Купить соль", {}, "salt");
+  await device.sync();
+  expect([bodies(), device.changes.length > 0]).toEqual([["Купить соль"], true]);
 });
 
 test("notes of two windows arrive once on a slow line, after lost answers and a killed page", async () => {

@@ -59,7 +59,8 @@ function withoutOldReceipts(entries: readonly NoteEntry[]): readonly NoteEntry[]
 }
 
 const newOperation = (draftToken: string, body: NoteChange, shown: NoteChange | null = null): NoteOperation => ({
-  operation: uuid(),
+  // a second press repeats it, also where nothing could be stored of the first one
+  operation: draftToken,
   draftToken,
   body,
   shown,

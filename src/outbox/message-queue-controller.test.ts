@@ -394,7 +394,7 @@ describe("a device without room", () => {
       clearUp = fillDevice();
       for (const press of [hello, bye]) {
         server.next(path, trouble);
-        await expect(press()).rejects.toThrow("нет места, чтобы сохранить сообщение, а сервер его пока не");
+        await expect(press()).rejects.toThrow("нет места, чтобы сохранить написанное, а сервер его пока не");
       }
       await hello();
       clearUp();

@@ -129,7 +129,19 @@ export function createMessageQueueController({
     return runs;
   }
 
-  /** Stores a message. One that the device has no room for goes out at once, after those that were stored before. */
+  /** A message that the device has no room for goes out at once, after those that were stored before. */
+  async function sendInstead(message: OutgoingMessage, failure: unknown): Promise<QueuedMessage> {
+    const { owner } = message;
+    // the parts of a large file are on the device already
+    if (!isOutOfRoom(failure) || message.externalFile) throw failure;
+    const epoch = await captureEpoch(owner, message.epoch);
+    await runsOf(owner).send();
+    const entry = await sendUnstored(message, transportFactory({ owner }));
+    // the device may have an earlier version of the text
+    if (entry.status === "sent") await clearDrafts(owner, epoch, [entry]).catch(unheard);
+    return entry;
+  }
+
   async function take(message: OutgoingMessage) {
     const { owner } = message;
     try {
@@ -138,14 +150,7 @@ export function createMessageQueueController({
       const epoch = await captureEpoch(owner, message.epoch);
       return { entry: await enqueueAgain(message, epoch), epoch };
     } catch (error) {
-      // the parts of a large file are on the device already
-      if (!isOutOfRoom(error) || message.externalFile) throw error;
-      const epoch = await captureEpoch(owner, message.epoch);
-      await runsOf(owner).send();
-      const entry = await sendUnstored(message, transportFactory({ owner }));
-      // the device may have an earlier version of the text
-      if (entry.status === "sent") await clearDrafts(owner, epoch, [entry]).catch(unheard);
-      return { entry, epoch };
+      return { entry: await sendInstead(message, error), epoch: await captureEpoch(owner, message.epoch) };
     }
   }
 
@@ -177,6 +182,10 @@ export function createMessageQueueController({
       await report(epoch, { type: "queued", owner, entry, cleanupPending });
       return { entry, cleanupPending };
     },
+
+    /** The same for a message that was written elsewhere than in its conversation: its draft is the caller's business. */
+    enqueueOther: async (message: OutgoingMessage): Promise<QueuedMessage | MessageReceiptProof> =>
+      queue.enqueue(message).catch((error: unknown) => sendInstead(message, error)),
 
     /** Clears the drafts of queued messages. A page may have ended between storing a message and clearing its draft. */
     async clearQueuedDrafts(owner: string, address: ChatAddress): Promise<void> {

@@ -17,6 +17,8 @@ export interface StatusReplyDraftView {
   /** The next `save` has to name it, so that two windows can't overwrite each other. Null before the first one. */
   token: string | null;
   value: StatusReplyText | null;
+  /** The device had no room for this text. */
+  isLoose?: true;
 }
 
 interface StoredText {

@@ -5,7 +5,7 @@ import { unheard } from "../kit/faults";
 import { elementOf, html } from "../kit/html";
 import { uuid } from "../kit/ids";
 import type { Lifetime } from "../kit/lifetime";
-import { messageOf } from "../kit/records";
+import { isOutOfRoom, messageOf } from "../kit/records";
 import type { FeedPost } from "./feed-post";
 import { replyPhotoType, type StatusReplyAttachments, type StatusReplyPhotoView } from "./status-reply-attachment";
 import { longestReply, type StatusReplyDrafts, type StatusReplyDraftView } from "./status-reply-draft";
@@ -116,7 +116,13 @@ export function createStatusReplyForm({
     const saving = saves(async () => {
       if (saving !== newestSave) return;
       if (!draft) throw new Error("Черновик ответа ещё не открыт");
-      draft = await drafts.save(owner, post.id, value, draft.token, draft.epoch);
+      const { token, epoch } = draft;
+      try {
+        draft = await drafts.save(owner, post.id, value, token, epoch);
+      } catch (error) {
+        if (isOutOfRoom(error)) draft = { token, epoch, value, isLoose: true };
+        throw error;
+      }
     });
     newestSave = saving;
     return saving;
@@ -176,6 +182,7 @@ export function createStatusReplyForm({
       draft = null;
       // when this fails, the form stays disabled
       await restore().catch(unheard);
+      if (receipt.isSent) return "Ответ отправлен";
       return receipt.cleanupPending
         ? "Ответ в очереди. Очистка черновика пока не подтверждена"
         : "Ответ в очереди отправки";

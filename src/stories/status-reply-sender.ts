@@ -30,6 +30,8 @@ export interface StatusReplyReceipt {
   queued: true;
   /** The id of the message. */
   id: string;
+  /** The server has it already. */
+  isSent: boolean;
   /** The draft could not be cleared. Sending it again leads to this same message. */
   cleanupPending: boolean;
 }
@@ -67,7 +69,7 @@ export function createStatusReplySender({
 
     await needCurrent();
     const stored = await drafts.read(owner, post.id);
-    if (stored.token !== record.token || stored.value?.body !== value?.body)
+    if (stored.token !== record.token || (!record.isLoose && stored.value?.body !== value?.body))
       throw new Error("Черновик ответа изменился. Проверьте текст");
     const storedPhoto = await attachments.read(owner, post.id);
     if (storedPhoto.token !== photo.token || storedPhoto.revision !== photo.revision)
@@ -89,11 +91,16 @@ export function createStatusReplySender({
       throw new Error("Этот ответ отменён. Измените текст или фото, чтобы отправить новый ответ.");
 
     const cleanUps = [
-      value && drafts.clearRevision(owner, post.id, value.revision, epoch),
+      stored.value && drafts.clearRevision(owner, post.id, stored.value.revision, epoch),
       photo.revision && attachments.clear(owner, post.id, photo.revision, epoch),
     ];
     const ends = await Promise.allSettled(cleanUps);
-    return { queued: true, id, cleanupPending: ends.some((end) => end.status === "rejected") };
+    return {
+      queued: true,
+      id,
+      isSent: status === "sent",
+      cleanupPending: ends.some((end) => end.status === "rejected"),
+    };
   }
 
   return {

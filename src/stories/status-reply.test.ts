@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { testApp, testState } from "../app/app-testing";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { ApiError } from "../kit/request-json";
@@ -6,6 +6,7 @@ import { mediaFile } from "../media/media-testing";
 import { createTestDevice } from "../outbox/outbox-testing";
 import type { QueuedMessage } from "../outbox/queued-message";
 import { activateOfflineOwner } from "../store/offline-store";
+import { fillDevice } from "../store/store-testing";
 import type { FeedPost } from "./feed-post";
 import { createStatusReplies, removeOldReplies } from "./status-replies";
 import { createStatusReplyAttachments } from "./status-reply-attachment";
@@ -39,7 +40,14 @@ function open() {
   const drafts = createStatusReplyDrafts({ store });
   const attachments = createStatusReplyAttachments({ store });
   const resolveChat = async () => "chat-1";
-  const sender = createStatusReplySender({ owner, store, drafts, attachments, queue: controller.queue, resolveChat });
+  const sender = createStatusReplySender({
+    owner,
+    store,
+    drafts,
+    attachments,
+    queue: { enqueue: controller.enqueueOther },
+    resolveChat,
+  });
   const form = createStatusReplyForm({ owner, post, drafts, attachments, sender, life });
   document.body.append(form);
   const part = <Kind extends HTMLElement>(selector: string) => form.querySelector(selector) as Kind;
@@ -96,6 +104,24 @@ test("an answer outlives its form and becomes one message", async () => {
   const again = open();
   await again.ready();
   expect(again.input.value).toBe("");
+});
+
+test("an answer that the device has no room for is sent at once, and once", async () => {
+  const { ready, type, told, form, input } = open();
+  await ready();
+  type("Едем");
+  await told(kept);
+  const clearUp = fillDevice();
+  onTestFinished(clearUp);
+  type("Едем туда?");
+  await told("На устройстве закончилось место. Освободите память и повторите.");
+  device.server.next("POST /api/thread", "lost");
+  form.requestSubmit();
+  await vi.waitFor(() => expect(form.textContent).toContain("нет места, чтобы сохранить написанное"));
+  expect(input.value).toBe("Едем туда?");
+  form.requestSubmit();
+  await told("Ответ отправлен");
+  expect(device.server.bodies()).toEqual(["Ответ на статус\nЕдем туда?"]);
 });
 
 test("a photo may say it all, under the type that it has", async () => {
