@@ -53,11 +53,8 @@ test("messages and a photo arrive once, and what has not arrived stays in the fi
   await expect(anna.getByText("На устройстве нет места, чтобы сохранить написанное")).toBeVisible();
   await expect(field).toHaveValue("Буду в семь");
   network.heal();
-  network.next("POST /api/thread", "broken answer");
   await press();
-  // the history shows that it has arrived
-  await expect(texts(anna)).toHaveText(["Привет", "Буду в семь"]);
-  await expect(field).toHaveValue("");
+  await expect(anna.locator(".bubble.mine .message-receipt")).toHaveCount(2);
 
   await anna.locator("#chatUpload").setInputFiles({ name: "Ладога.png", mimeType: "image/png", buffer: png });
   await expect(anna.locator("#attachmentPreview")).toContainText("На устройстве закончилось место");
@@ -66,8 +63,15 @@ test("messages and a photo arrive once, and what has not arrived stays in the fi
   await expect(anna.locator(".bubble.mine .message-receipt")).toHaveCount(3);
   await expect(anna.locator("#attachmentPreview b")).toHaveCount(0);
 
+  network.next("POST /api/thread", "broken answer");
+  await field.fill("Пока");
+  await press();
+  // the history shows that it has arrived
+  await expect(anna.locator(".bubble.mine .message-receipt")).toHaveCount(4);
+  await expect(field).toHaveValue("");
+
   await boris.locator("[data-chat]", { hasText: "Анна" }).click();
-  await expect(texts(boris)).toHaveText(["Привет", "Буду в семь", "Вот она"]);
+  await expect(texts(boris)).toHaveText(["Привет", "Буду в семь", "Вот она", "Пока"]);
   await expect(boris.locator("#messages .message-media")).toHaveCount(1);
 });
 

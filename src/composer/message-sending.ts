@@ -142,6 +142,8 @@ export function createMessageSending(options: MessageSendingOptions) {
       taken = await queued;
     } catch (error) {
       drafts.putBack(thread, sent);
+      // with a file that was chosen since, it is another message
+      if ((attachments.parts?.selected(thread) ?? null) !== attachment) drafts.change(thread);
       hideLeaving();
       if (thread.isOpen()) await options.showPendingSend(thread);
       throw error;

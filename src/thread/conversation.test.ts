@@ -477,11 +477,12 @@ test("a refused send leaves text and answer where they are", async () => {
 });
 
 test("a text that a full device could only send at once is a message like any other, also when the answer is lost", async () => {
-  let answer: "yes" | "lost" = "yes";
+  let answer: "lost" | Promise<void> = Promise.resolve();
   const page = await setUp({
     async enqueue({ id = "", body }: OutgoingMessage) {
       server.threads.c1?.push(message(server.threads.c1.length + 1, { id, sender: me, body }));
       if (answer === "lost") throw new Error("сервер его пока не подтвердил");
+      await answer;
       return { entry: { status: "sent" } };
     },
   });
@@ -506,6 +507,19 @@ test("a text that a full device could only send at once is a message like any ot
   expect(field().value).toBe("Пока");
   await page.refreshMessages();
   expect([texts().slice(-2), field().value]).toEqual([["Привет", "Пока"], ""]);
+
+  // a photo that is chosen meanwhile belongs to another message, and stays
+  let fail = () => {};
+  answer = new Promise<void>((_, reject) => {
+    fail = () => reject(new Error("сервер его пока не подтвердил"));
+  });
+  type("#messageInput", "Пока!");
+  press();
+  await find<HTMLInputElement>("#chatUpload").quilbaAttachFile?.(new File(["!"], "Поход.jpg", { type: "image/jpeg" }));
+  fail();
+  await vi.waitFor(() => expect(field().value).toBe("Пока!"));
+  await page.refreshMessages();
+  expect(find("#attachmentPreview b").textContent).toBe("Поход.jpg");
 });
 
 test("text and answer come back with the conversation", async () => {
