@@ -218,6 +218,21 @@ test.each([
   expect(await device.entries()).toEqual(left);
 });
 
+test("a change that can't be compared with the newer note is a conflict, and holds up no other", async () => {
+  await device.write("Хлеб");
+  await device.sync();
+  const shown = { ...server.notes[0], pinned: false };
+  await device.write("Хлеб и соль", { id: "n1", revision: 0 }, undefined, true, shown);
+  await device.write("Сахар");
+  Object.assign(server.notes[0] ?? {}, { pinned: 1, revision: 1 });
+  const { answer } = server;
+  server.answer = async (request) =>
+    new URL(request.url).pathname === "/api/notes" ? json({ error: "Папка не найдена." }, 404) : answer(request);
+  await device.sync();
+  expect(bodies()).toEqual(["Хлеб", "Сахар"]);
+  expect(await device.entries()).toContainEqual(["Хлеб и соль", "conflict"]);
+});
+
 test("a conflict leaves with its copy, also when that one was refused and thrown away", async () => {
   await device.write("Хлеб", { id: "n1", revision: 0 });
   await device.sync();

@@ -1,4 +1,5 @@
 import { changesOf } from "../forms/changes";
+import { orElse } from "../kit/faults";
 import { isId, uuid } from "../kit/ids";
 import { statusOf } from "../kit/records";
 import { sameData } from "../kit/same-data";
@@ -115,7 +116,9 @@ export function createNoteQueue({ store = offlineStore }: NoteQueueOptions = {})
     entry: NoteOperation,
     reader: NotesReader | undefined,
   ): Promise<boolean> {
-    const notes = entry.shown && reader ? readNotes(await reader(entry.shown.notebook)) : [];
+    if (!entry.shown || !reader) return false;
+    // without the list it is a conflict: the others must not wait for it
+    const notes = readNotes(await reader(entry.shown.notebook).catch(orElse([])));
     const newest = readNoteChange(notes.find(({ id }) => id === entry.body.id));
     const body = overNewest(entry, newest);
     if (!body) return false;
