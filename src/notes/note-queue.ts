@@ -123,15 +123,8 @@ export function createNoteQueue({ store = offlineStore }: NoteQueueOptions = {})
     const body = overNewest(entry, newest);
     if (!body) return false;
     const isMeant = ({ operation }: NoteEntry) => operation === entry.operation;
-    const next = { ...entry, operation: uuid(), body, shown: newest };
-    if (
-      !(await list.update(
-        owner,
-        epoch,
-        changeEach<NoteEntry>(isMeant, () => next),
-      ))
-    )
-      throw accountChanged();
+    const change = changeEach<NoteEntry>(isMeant, () => ({ ...entry, operation: uuid(), body, shown: newest }));
+    if (!(await list.update(owner, epoch, change))) throw accountChanged();
     return true;
   }
 

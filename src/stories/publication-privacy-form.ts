@@ -92,9 +92,12 @@ export async function bindPublicationPrivacy(
     group.hidden = !isNeeded && choice.value !== "contacts_except";
   };
 
+  const boxes = () => [...people.querySelectorAll("input")];
+  const readExcluded = (): readonly string[] => boxes().flatMap(({ checked, value }) => (checked ? [value] : []));
   function showExcluded({ excluded }: PublicationPrivacy): void {
-    exclude = createChanges({ excluded });
-    for (const box of people.querySelectorAll("input")) box.checked = box.defaultChecked = excluded.includes(box.value);
+    for (const box of boxes()) box.checked = box.defaultChecked = excluded.includes(box.value);
+    // whoever has no box here can't have been let in again
+    exclude = createChanges({ excluded: readExcluded() });
   }
 
   function showPrivacy(privacy: PublicationPrivacy): void {
@@ -139,7 +142,7 @@ export async function bindPublicationPrivacy(
     if (flags.privacyBusy === "1" || !isCurrent()) return;
     const focused = document.activeElement;
     const saved = changes;
-    const excluded = [...people.querySelectorAll("input")].filter(({ checked }) => checked).map(({ value }) => value);
+    const excluded = readExcluded();
     flags.privacyBusy = "1";
     rest(true);
     showStatus(line, "Сохраняем…");
