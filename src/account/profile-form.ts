@@ -145,14 +145,15 @@ export async function openProfileForm(options: ProfileFormOptions): Promise<void
   const [identityChanges, profileChanges] = [createChanges(identity), createChanges(profileValues(profile))];
   createFormRun(app.notice)("#profileForm", async (fields) => {
     const values = readValues(fields);
-    if (!(await panel.saveInformation()))
-      throw new FieldError("Проверьте тип аккаунта и лимит сведений.", part("[data-profile-caption]"));
     // a newcomer has nothing yet that another device could have changed
-    const [newest, newestNames] = profile.name
-      ? await forAccount(() =>
-          Promise.all(["me", "public-identity"].map((path) => readFresh(path, owner, { fetcher }))),
-        )
-      : [account, names];
+    const readNewest = async () =>
+      profile.name
+        ? Promise.all(["me", "public-identity"].map((path) => readFresh(path, owner, { fetcher })))
+        : [account, names];
+    const [isInformed, [newest, newestNames]] = await forAccount(() =>
+      Promise.all([panel.saveInformation(), readNewest()]),
+    );
+    if (!isInformed) throw new FieldError("Проверьте тип аккаунта и лимит сведений.", part("[data-profile-caption]"));
     const nickname = textOf(fields.nickname).trim().replace(/^@/, "").toLowerCase();
     const typed = { ...identity, nickname, phone_visibility: textOf(fields.phone_visibility) };
     const { phone: _, ...body } = identityChanges(readIdentity(newestNames), typed).next;
