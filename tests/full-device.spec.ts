@@ -120,3 +120,38 @@ test("a note, a comment, an answer to a status and a forwarded message arrive, t
   await expect(anna.locator("#notice")).toContainText("Заметка сохранена");
   await expect(anna.locator("[data-note]", { hasText: "Купить соль" })).toBeVisible();
 });
+
+test("an own status with its photo and a post of a channel are published", async ({ anna, service, network }) => {
+  const channel = { requestId: "lake", title: "Ладога рядом", topic: "Озеро", description: "Про озеро" };
+  const { id } = await post(anna, "groups", { ...channel, format: "Канал", access: "open" });
+  await anna.getByRole("button", { name: "Чаты" }).click();
+  await anna.locator(`[data-chat="${id}"]`).click();
+  await expect(anna.locator(".chat-head")).toContainText("Ладога рядом");
+  await fillDevice(anna);
+  await anna.locator("#chatSettings").click();
+  await anna.getByRole("button", { name: "Новая публикация с кнопками" }).click();
+  const form = anna.locator("#channelPublicationForm");
+  await form.getByLabel("Текст публикации").fill("Топим в субботу");
+  await form.locator("[type=submit]").click();
+  await expect(form).toBeHidden();
+
+  await anna.locator('.bottom [data-route="stories"]').click();
+  await anna.getByRole("button", { name: "Опубликовать" }).click();
+  await anna.getByLabel("Текст Stories").fill("Стою у второго мыса");
+  await anna
+    .locator("#postForm [type=file]")
+    .first()
+    .setInputFiles({ name: "Ладога.png", mimeType: "image/png", buffer: png });
+  await anna.getByRole("button", { name: "Применить" }).click();
+  network.next("POST /api/posts", "broken answer");
+  const publish = anna.getByRole("button", { name: "Опубликовать Stories" });
+  await publish.click();
+  await expect(anna.getByRole("alert").getByText("нет места, чтобы сохранить написанное")).toBeVisible();
+  await publish.click();
+  await expect(anna.locator("#notice")).toContainText("Stories опубликована");
+  const written = service.change(({ all }) => [
+    all("select body from messages where chat = ?", id),
+    all("select body, media is not null as hasPhoto from posts where kind = 'story' and body like 'Стою%'"),
+  ]);
+  expect(written).toEqual([[{ body: "Топим в субботу" }], [{ body: "Стою у второго мыса", hasPhoto: 1 }]]);
+});

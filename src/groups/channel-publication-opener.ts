@@ -2,13 +2,19 @@ import type { App } from "../app/app";
 import { readFresh } from "../kit/fresh-read";
 import { html } from "../kit/html";
 import { onDemand } from "../kit/on-demand";
-import { isRecord, messageOf, textOf } from "../kit/records";
+import { isOutOfRoom, isRecord, messageOf, textOf } from "../kit/records";
 import { ApiError } from "../kit/request-json";
 import { createFileTransport } from "../large-files/file-transport";
 import type { InboxRow } from "../model/chat-records";
 import { claimDevice } from "../store/device-claim";
 import * as offlineStore from "../store/offline-store";
-import { createChannelPublication, postChannelPublication } from "./channel-publication";
+import { createPassingDevice } from "../store/passing-device";
+import {
+  type ChannelPublicationOptions,
+  type ChannelPublicationQueue,
+  createChannelPublication,
+  postChannelPublication,
+} from "./channel-publication";
 import { isChatOpen, openChatPanel } from "./chat-panel";
 import { groupInfoPath, readGroupInfo } from "./group-record";
 import { type PublicationReceipt, publicationTrouble } from "./publication-entries";
@@ -20,6 +26,27 @@ export interface ChannelPublisherOptions {
   prepareFile?: (file: File) => Promise<File>;
   onPublished?: (receipt: PublicationReceipt, post: string) => void;
   store?: offlineStore.OfflineStore;
+}
+
+/** What the device has no room for is published from a queue that goes with the page. */
+function createPublisher(
+  options: ChannelPublicationOptions,
+  store: offlineStore.OfflineStore,
+): ChannelPublicationQueue {
+  const lasting = createChannelPublication({ ...options, store });
+  let current = lasting;
+  return {
+    list: lasting.list,
+    async enqueue(owner, request) {
+      current = lasting;
+      return lasting.enqueue(owner, request).catch((error: unknown) => {
+        if (!isOutOfRoom(error)) throw error;
+        current = createChannelPublication({ ...options, store: createPassingDevice(store) });
+        return current.enqueue(owner, request);
+      });
+    },
+    send: (...publication) => current.send(...publication),
+  };
 }
 
 /** Opens «Публикация канала»; true when the form is shown. The server has to confirm the owner each time. */
@@ -71,8 +98,7 @@ export async function openChannelPublisher({
     if ((await claimDevice(store, owner, true)) === null) return false;
 
     const transport = createFileTransport(owner);
-    const publisher = createChannelPublication({
-      store,
+    const options: ChannelPublicationOptions = {
       getOwner: app.getOwner,
       // after a lost answer the worker refuses every write until the server confirms who is signed in
       verify: () => Promise.all([transport.verify(), verify()]),
@@ -82,7 +108,8 @@ export async function openChannelPublisher({
       },
       post: (_, target, message) => postChannelPublication(request, owner, target, message),
       configure: (_, target, post, actions) => request("/api/channel-posts/options", { group: target, post, actions }),
-    });
+    };
+    const publisher = createPublisher(options, store);
     const form = await mountChannelPublicationForm({
       panel,
       notice: (text, visibleMs) => app.getOwner() === owner && app.notice(text, visibleMs),

@@ -4,14 +4,22 @@ import { needOwner } from "../app/need-owner";
 import { FieldError } from "../forms/field-error";
 import { createFormRun } from "../forms/form-run";
 import { openPanel, type Panel } from "../forms/panel";
-import { messageOf } from "../kit/records";
+import { isOutOfRoom, messageOf } from "../kit/records";
 import { checkPhoto } from "../media/resize";
+import { takenNowhere } from "../outbox/unstored-message";
 import { claimDevice } from "../store/device-claim";
 import { accountChanged } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
+import { createPassingDevice } from "../store/passing-device";
 import { bindLocationFields } from "../territory/location-fields";
 import { storyAudience } from "./demo-header-context";
-import { demoStoryDrafts, isStoryVideo, storyAudiences } from "./demo-story-drafts";
+import {
+  createDemoStoryDrafts,
+  demoStoryDrafts,
+  isStoryVideo,
+  type StoryDrafts,
+  storyAudiences,
+} from "./demo-story-drafts";
 import { bindStoryFormDraft, type StoryFormState, storyRadius } from "./demo-story-form-draft";
 import { createDirectPublication } from "./direct-publication";
 import type { FeedPost } from "./feed-post";
@@ -19,7 +27,9 @@ import { bindPublicationMaterial, type Material } from "./publication-material";
 import { bindPublicationPrivacy } from "./publication-privacy-form";
 import { postForm, showKind, storyForm } from "./story-composer-form";
 import { bindStoryComposerTools } from "./story-composer-tools";
-import { storyPublisher } from "./story-publisher";
+import type { StoryPublication } from "./story-publication";
+import { createStoryPublisher, storyPublisher } from "./story-publisher";
+import type { StoryQueueEntry } from "./story-records";
 
 /** «＋ Опубликовать»: a status is queued on the device, everything else goes straight to the server. */
 export function openSection(app: App) {
@@ -29,9 +39,15 @@ export function openSection(app: App) {
   const formRun = createFormRun(notice);
   const formOf = ({ root }: Panel) => root.querySelector("#postForm") as HTMLFormElement;
 
-  async function queueStory(owner: string, form: HTMLFormElement, { file, clip }: Material, values: StoryFormState) {
+  async function queueStory(
+    owner: string,
+    form: HTMLFormElement,
+    { file, clip }: Material,
+    values: StoryFormState,
+    [drafts, queue]: readonly [StoryDrafts, StoryPublication] = [demoStoryDrafts, publisher],
+  ) {
     const { storyId: id = "", body, country, city, district, lat, lng, duration, allow_comments } = values;
-    const draft = await demoStoryDrafts.save({
+    const draft = await drafts.save({
       owner,
       id,
       body,
@@ -41,16 +57,37 @@ export function openSection(app: App) {
       audience: storyAudiences.find((one) => one === values.audience),
       territory: { country, city, district, lat, lng, radius: storyRadius(form) },
     });
-    return publisher.enqueue(owner, draft, duration === "3" ? 3 : 1);
+    return queue.enqueue(owner, draft, duration === "3" ? 3 : 1);
+  }
+
+  /** A status that the device has no room for goes out at once. A film can't: making it small takes over the screen. */
+  async function publishInstead(
+    failure: unknown,
+    ...[owner, form, material, values]: [string, HTMLFormElement, Material, StoryFormState]
+  ): Promise<StoryQueueEntry> {
+    if (!isOutOfRoom(failure) || (material.file && isStoryVideo(material.file))) throw failure;
+    const store = createPassingDevice(offlineStore);
+    const drafts = createDemoStoryDrafts(store);
+    const passing = createStoryPublisher(app, { store, drafts });
+    const { id } = await queueStory(owner, form, material, values, [drafts, passing]);
+    const sent = await passing.send(owner, id).catch((error: unknown) => {
+      throw takenNowhere(error);
+    });
+    if (!sent) throw new Error("Эта Stories отменена. Откройте форму заново.");
+    return sent;
+  }
+
+  async function tellPublished(owner: string): Promise<void> {
+    if (getOwner() !== owner) return;
+    notice("Stories опубликована.");
+    if (state.route === "stories") await app.route("stories");
   }
 
   /** Starts at once, because making the file smaller needs the open screen. The upload can wait for a network. */
   async function sendStory(owner: string, id: string): Promise<void> {
     try {
       const sent = await publisher.send(owner, id);
-      if (sent?.status !== "published" || getOwner() !== owner) return;
-      notice("Stories опубликована.");
-      if (state.route === "stories") await app.route("stories");
+      if (sent?.status === "published") await tellPublished(owner);
     } catch (error) {
       const reason = messageOf(error).replace(/[^.!?…]$/, "$&.");
       if (getOwner() === owner) notice(`Отправка приостановлена: ${reason} Материал сохранён на устройстве.`);
@@ -91,12 +128,17 @@ export function openSection(app: App) {
       await (await privacy).needSaved();
       if (!isCurrent()) throw accountChanged();
       if ((await claimDevice(offlineStore, owner)) === null) throw new Error("Не удалось открыть локальное хранилище");
-      const { id } = await submit((values) => queueStory(owner, form, chosen, values));
+      const entry = await submit((values) =>
+        queueStory(owner, form, chosen, values).catch((error: unknown) =>
+          publishInstead(error, owner, form, chosen, values),
+        ),
+      );
+      const isOut = entry.status === "published";
       if (isCurrent()) {
         panel.close();
-        notice("Stories сохранена и поставлена на отправку.");
+        if (!isOut) notice("Stories сохранена и поставлена на отправку.");
       }
-      void sendStory(owner, id);
+      void (isOut ? tellPublished(owner) : sendStory(owner, entry.id));
     });
   }
 

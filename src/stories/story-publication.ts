@@ -6,7 +6,7 @@ import { sameData } from "../kit/same-data";
 import { serverNow } from "../kit/server-time";
 import { bytesDigest } from "../kit/text-digest";
 import { sendWithFile } from "../outbox/lost-file";
-import { changeEach } from "../outbox/stored-list";
+import { changeEach, type DeviceStore } from "../outbox/stored-list";
 import { type HeldIdentity, holdIdentity } from "../store/device-record";
 import { dropFile, SMALL_ATTACHMENT_BYTES } from "../store/kept-file";
 import * as offlineStore from "../store/offline-store";
@@ -22,7 +22,7 @@ import type { StoryDraft, StoryQueueEntry } from "./story-records";
  */
 
 export interface StoryPublicationOptions {
-  store?: offlineStore.OfflineStore;
+  store?: DeviceStore;
   drafts: Pick<StoryDrafts, "list" | "file" | "remove">;
   getOwner: () => string | null;
   /** Fails unless the server itself says now that this account is signed in. */

@@ -4,7 +4,7 @@ import { onDemand } from "../kit/on-demand";
 import { createFileTransport } from "../large-files/file-transport";
 import { resize } from "../media/resize";
 import { demoStoryDrafts, isStoryVideo } from "./demo-story-drafts";
-import { createStoryPublication, type StoryPublication } from "./story-publication";
+import { createStoryPublication, type StoryPublication, type StoryPublicationOptions } from "./story-publication";
 import { isOnItsWay } from "./story-queue-entries";
 import { STORY_SECONDS } from "./story-records";
 
@@ -15,10 +15,14 @@ let publisher: StoryPublication | undefined;
 /** Fires "change" when the queue of statuses changes. */
 export const storyChanges = new EventTarget();
 
-/** The page's only queue of statuses. */
-export function storyPublisher({ api, getOwner }: PublisherApp): StoryPublication {
-  publisher ??= createStoryPublication({
-    drafts: demoStoryDrafts,
+/** A queue of statuses on this device. */
+export function createStoryPublisher(
+  { api, getOwner }: PublisherApp,
+  { store, drafts }: Pick<StoryPublicationOptions, "store" | "drafts">,
+): StoryPublication {
+  return createStoryPublication({
+    store,
+    drafts,
     getOwner,
     verify: (owner) => createFileTransport(owner).verify(),
     prepare: async (file, { clip }) =>
@@ -30,6 +34,11 @@ export function storyPublisher({ api, getOwner }: PublisherApp): StoryPublicatio
     withdraw: (id, owner) => api("posts/delete", { post: id }, owner),
     onChange: () => storyChanges.dispatchEvent(new Event("change")),
   });
+}
+
+/** The page's only lasting queue of statuses. */
+export function storyPublisher(app: PublisherApp): StoryPublication {
+  publisher ??= createStoryPublisher(app, { drafts: demoStoryDrafts });
   return publisher;
 }
 
