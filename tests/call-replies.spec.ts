@@ -1,4 +1,5 @@
 import { expect, expectFree, press, screen, startCall, state, test } from "./callers";
+import { fillDevice } from "./filled-device";
 
 const send = "Отправить сообщение и отклонить звонок";
 
@@ -39,6 +40,16 @@ test("who declines with a message is read once, whatever becomes of line, page a
   for (const page of [anna, boris]) await expectFree(page);
   await expect(boris.locator("#messages .bubble", { hasText: "Перезвоню позже." })).toHaveCount(1);
   await expect(received).toHaveCount(1);
+});
+
+test("whose device is full can answer with a message, too", async ({ anna, boris }) => {
+  await fillDevice(boris);
+  await startCall(anna);
+  await press(boris, "Ответить сообщением");
+  await press(boris, "Перезвоню позже.");
+  await press(boris, send);
+  await expect(anna.locator("#notice")).toHaveText("Звонок отклонён");
+  await expect(anna.locator("#messages .bubble", { hasText: "Перезвоню позже." })).toHaveCount(1);
 });
 
 test("who has pressed has sent, though the caller hangs up; what was only typed waits in the conversation", async ({

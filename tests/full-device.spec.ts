@@ -1,20 +1,9 @@
 import type { Page } from "@playwright/test";
+import { fillDevice } from "./filled-device";
 import { expect } from "./service";
 import { post, overBadLine as test } from "./two-people";
 
 /** Whose phone has no room for another letter can still write, as long as the line is good. */
-
-/** From now on the device takes no record, from the page or from the service worker. */
-async function fillDevice(page: Page): Promise<void> {
-  const refuse = () => {
-    for (const name of ["put", "add"] as const)
-      IDBObjectStore.prototype[name] = () => {
-        throw new DOMException("full", "QuotaExceededError");
-      };
-  };
-  await page.evaluate(refuse);
-  for (const worker of page.context().serviceWorkers()) await worker.evaluate(refuse);
-}
 
 const publication = {
   audience: "all",
@@ -75,7 +64,7 @@ test("messages and a photo arrive once, and what has not arrived stays in the fi
   await expect(boris.locator("#messages .message-media")).toHaveCount(1);
 });
 
-test("a note, a comment, an answer to a status and a forwarded message arrive, too", async ({
+test("a note, a comment, an answer to a status, a forwarded message and a listing arrive, too", async ({
   anna,
   boris,
   service,
@@ -119,6 +108,16 @@ test("a note, a comment, an answer to a status and a forwarded message arrive, t
   await anna.locator("#modal").getByRole("button", { name: "Сохранить" }).click();
   await expect(anna.locator("#notice")).toContainText("Заметка сохранена");
   await expect(anna.locator("[data-note]", { hasText: "Купить соль" })).toBeVisible();
+
+  await anna.evaluate(() => {
+    location.hash = "#market";
+  });
+  await anna.locator(".section-bar [data-create-listing]").click();
+  await anna.getByLabel("Заголовок").fill("Лыжи");
+  await anna.getByLabel("Описание и условия").fill("Почти новые");
+  await anna.getByLabel("Цена / бюджет, ₽").fill("4200");
+  await anna.locator("#listingForm [type=submit]").click();
+  await expect(anna.locator("#notice")).toContainText("Объявление опубликовано");
 });
 
 test("an own status with its photo and a post of a channel are published", async ({ anna, service, network }) => {

@@ -40,6 +40,8 @@ export interface Candidate {
   after?: Promise<unknown>;
 }
 
+const sendNow = "На устройстве закончилось место. Файл можно отправить сразу, пока есть связь; не закрывайте экран.";
+
 /** Keeps the one attached file of each conversation, from its selection until the queue has it. */
 export function createAttachmentSelection(options: AttachmentSelectionOptions) {
   const { app, drafts, device, files, archive, getPendingSend, draw } = options;
@@ -83,7 +85,8 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
       app.notice(isChanged ? fileChanged : "Вложение пока не сохранено на устройстве. Не закрывайте экран.");
     }
     if (isChanged) return { state: "changed" };
-    return isOutOfRoom(error) ? { state: "failed", reason: messageOf(error) } : { state: "failed" };
+    if (!isOutOfRoom(error)) return { state: "failed" };
+    return { state: "failed", reason: attachment.isLarge ? messageOf(error) : sendNow };
   }
 
   /** Saves the file on the device under a new revision, for the first time or again. */
@@ -297,9 +300,9 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
         if (storage.state === "failed" && storage.reason && !isLarge && file instanceof File)
           return fieldsOf(attachment);
         if (storage.state === "changed") throw new Error(fileChanged);
-        throw new Error(
-          storage.state === "refused" ? storage.text : "Не удалось сохранить вложение. Не закрывайте экран.",
-        );
+        if (storage.state === "refused") throw new Error(storage.text);
+        const reason = storage.state === "failed" && storage.reason;
+        throw new Error(reason || "Не удалось сохранить вложение. Не закрывайте экран.");
       }
       // another window has changed or sent the file
       if (draftRevision && draftRevision !== (await files.revision(thread)))
