@@ -73,7 +73,7 @@ export async function readVersion(transaction: WriteTransaction, owner: string, 
   return versionOf(record, count);
 }
 
-export const versionOf = (record: SnapshotRecord | undefined, additions: number): string | null =>
+export const versionOf = (record: Pick<SnapshotRecord, "etag"> | undefined, additions: number): string | null =>
   additions > 0 ? `${record?.etag}+${additions}` : (record?.etag ?? null);
 
 /** Puts the value together. */

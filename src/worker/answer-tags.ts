@@ -1,4 +1,7 @@
+import { differenceStatus } from "../kit/answer-difference";
+import { type Chain, createChain } from "../kit/chain";
 import { RecentMap } from "../kit/recent-map";
+import { versionOf } from "../store/grown-copies";
 import type { GrowingCopy } from "../store/offline-store";
 import { offlineMediaPath } from "./offline-policy";
 import type { SavedRead } from "./saved-read";
@@ -7,10 +10,28 @@ import type { SavedRead } from "./saved-read";
 export type Saving = boolean | GrowingCopy;
 
 interface SeenAnswer {
-  tag: string | null;
+  /** Two windows may ask at the same moment: each answer is saved after the one before. */
+  inTurn: Chain;
+  tag?: string | null;
   /** Whether the saved copy is this very answer. */
   saving: Saving;
 }
+
+/**
+ * The tag of the saved copy; null when that is not known. Whoever has read the copy says in which version: a window
+ * without a worker may have replaced it.
+ */
+function tagOf({ saving, tag = null }: SeenAnswer, version?: string): string | null {
+  const isOther = version && typeof saving === "object" && version !== versionOf(saving, saving.additions);
+  return saving && !isOther ? tag : null;
+}
+
+/** Whether the device has seen the answer that the page has. */
+const isSeen = ({ tag }: SeenAnswer, { request }: SavedRead): boolean => tag === request.headers.get("if-none-match");
+
+/** The copy to which a difference can be added; null unless it is the very answer that the page has. */
+const growingIn = (answer: SeenAnswer, read: SavedRead): GrowingCopy | null =>
+  typeof answer.saving === "object" && isSeen(answer, read) ? answer.saving : null;
 
 /**
  * Remembers for each read the tag of the server's last answer. A page asks "anything new since that answer?"; the
@@ -19,37 +40,39 @@ interface SeenAnswer {
 export function createAnswerTags() {
   const answers = new RecentMap<SeenAnswer>(500);
   const keyOf = ({ owner, epoch, key }: SavedRead) => JSON.stringify([owner, epoch, key]);
-
-  /** The tag of the answer that the saved copy is; null when that is not known. */
-  function ofCopy(read: SavedRead): string | null {
-    const answer = answers.get(keyOf(read));
-    return answer?.saving ? answer.tag : null;
-  }
+  const find = (read: SavedRead): SeenAnswer => answers.get(keyOf(read)) ?? { inTurn: createChain(), saving: false };
 
   return {
-    ofCopy,
-
-    /** The copy to which a difference can be added; null unless it is the very answer that the page has. */
-    growingCopy(read: SavedRead): GrowingCopy | null {
-      const { saving = false, tag } = answers.get(keyOf(read)) ?? {};
-      return typeof saving === "object" && tag === read.request.headers.get("if-none-match") ? saving : null;
-    },
+    ofCopy: (read: SavedRead, version?: string): string | null => tagOf(find(read), version),
+    hasSeen: (read: SavedRead): boolean => isSeen(find(read), read),
+    /** Whether the copy takes a difference to the answer that the page has. */
+    canGrow: (read: SavedRead): boolean => growingIn(find(read), read) !== null,
 
     /** To be called when something was taken out of saved copies. */
     forgetAll: (): void => answers.clear(),
 
-    /** Whether the device has seen the answer that the page has. */
-    hasSeen: (read: SavedRead): boolean => answers.get(keyOf(read))?.tag === read.request.headers.get("if-none-match"),
-
-    /** Calls `save`, which answers whether it has stored the reply, unless the saved copy is this answer already. */
-    async keep(read: SavedRead, { status, headers }: Response, save: () => Promise<Saving>): Promise<void> {
+    /**
+     * Calls `save`, which answers whether it has stored the reply, unless the saved copy is this answer already. It gets
+     * the copy that takes a difference; when another answer was faster, there is none, and nothing is saved.
+     */
+    async keep(
+      read: SavedRead,
+      { status, headers }: Response,
+      save: (growing: GrowingCopy | null) => Promise<Saving>,
+    ): Promise<void> {
+      if (offlineMediaPath(read.url.pathname)) return void (await save(null));
       const tag = headers.get("etag");
       // the preparation for offline use wants its copy written in any case
       const isPrepared = read.request.headers.has("x-quilba-connectivity-probe");
-      if (status === 304 || (tag !== null && tag === ofCopy(read) && !isPrepared)) return;
-      const answer: SeenAnswer = { tag, saving: false };
-      if (!offlineMediaPath(read.url.pathname)) answers.set(keyOf(read), answer);
-      answer.saving = await save();
+      const answer = find(read);
+      answers.set(keyOf(read), answer);
+      await answer.inTurn(async () => {
+        if (status === 304 || (tag !== null && tag === tagOf(answer) && !isPrepared)) return;
+        const growing = growingIn(answer, read);
+        if (status === differenceStatus && !growing) return;
+        Object.assign(answer, { tag, saving: false } satisfies Partial<SeenAnswer>);
+        answer.saving = await save(growing);
+      });
     },
   };
 }

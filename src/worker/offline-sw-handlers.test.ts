@@ -1,4 +1,4 @@
-import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { uuid } from "../kit/ids";
 import { createOfflineStore, type OfflineStore } from "../store/offline-store";
 import { fillDevice } from "../store/store-testing";
@@ -97,6 +97,56 @@ test("of a list that grows only the new rows are stored, and the copy is the who
     expect(await ask("/api/inbox", { headers })).toMatchObject({ status: 200, data: rows(1, 3, 5, 6) });
     expect(await copy()).toEqual(rows(1, 3, 5, 6));
   }
+});
+
+describe("when two windows ask for a list at the same moment", () => {
+  const rows = (ids: string) => [...ids].map((id) => ({ id }));
+  const tagged = (data: unknown, tag: string, status = 200) => Response.json(data, { status, headers: { etag: tag } });
+  const poll = (known: string) =>
+    ask("/api/inbox", { headers: { "x-quilba-a-im": "rows", ...(known && { "if-none-match": known }) } });
+  const news = {
+    b: () => tagged({ rows: [{ id: "2" }, [0, 1]] }, "b", 226),
+    c: () => tagged({ rows: [{ id: "3" }, { id: "2" }, [0, 1]] }, "c", 226),
+  };
+
+  test.each([
+    ["a message comes between the answers", "bc", 4],
+    ["the newer answer comes first", "cb", 4],
+    ["both answers are the same", "cc", 3],
+  ])("the device keeps the right one: %s", async (_, order, questions) => {
+    answer = () => tagged(rows("1"), "a");
+    await poll("");
+    const asked: ((reply: Response) => void)[] = [];
+    answer = () => new Promise((resolve) => asked.push(resolve));
+    const reading = [poll("a"), poll("a")];
+    await expect.poll(() => asked.length).toBe(2);
+    answer = () => tagged(rows("321"), "c");
+    for (const [index, tag] of [...order].entries()) asked[index]?.(news[tag as keyof typeof news]());
+    const answers = await Promise.all(reading);
+    expect(answers.map(({ tag }) => tag)).toContain("c");
+    expect((await store.loadSnapshot("anna", "/api/inbox"))?.value).toEqual(rows("321"));
+    expect(sent).toHaveLength(questions);
+  });
+
+  test("a copy that is not the answer of its tag is replaced by the first answer of a new worker", async () => {
+    await store.saveSnapshot("anna", "/api/inbox", rows("33"));
+    answer = ({ headers }) =>
+      headers.has("if-none-match") ? new Response(null, { status: 304 }) : tagged(rows("321"), "c");
+    expect(await poll("c")).toMatchObject({ status: 200, data: rows("321") });
+    expect((await store.loadSnapshot("anna", "/api/inbox"))?.value).toEqual(rows("321"));
+  });
+
+  test("without a worker, a copy that the other window has saved does not get this one's tag", async () => {
+    answer = () => tagged(rows("1"), "a");
+    await poll("");
+    const own = handlers;
+    start();
+    answer = () => tagged(rows("21"), "b");
+    await poll("");
+    handlers = own;
+    answer = lost;
+    expect(await poll("")).toMatchObject({ isSaved: true, data: rows("21"), tag: null });
+  });
 });
 
 test("a call ends the loading of a file that is only read ahead", async () => {

@@ -4,7 +4,6 @@ import { isSavedCopy } from "../kit/fresh-read";
 import { isRecord } from "../kit/records";
 import { serverTime } from "../kit/server-time";
 import { isCurrentIdentity } from "../store/device-record";
-import type { GrowingCopy } from "../store/offline-store";
 import * as offlineStore from "../store/offline-store";
 import { createAnswerTags } from "./answer-tags";
 import { createKeptTime, seenMs } from "./kept-time";
@@ -149,7 +148,8 @@ export function createOfflineHandlers({
     // what the server would call unchanged is not on the device any more
     if (answer?.isTrimmed) tags.forgetAll();
     // a newer copy may have come meanwhile
-    if (answer?.isWhole && tag !== null && tag === tags.ofCopy(read)) answer.response.headers.set("etag", tag);
+    if (answer?.whole && tag !== null && tag === tags.ofCopy(read, answer.whole))
+      answer.response.headers.set("etag", tag);
     return answer;
   }
 
@@ -189,7 +189,7 @@ export function createOfflineHandlers({
    * The request for the network. It names the account whose data the device holds, so that the server refuses any
    * other.
    */
-  function requestFor(read: SavedRead, growing: GrowingCopy | null): Request {
+  function requestFor(read: SavedRead): Request {
     const { request, url, owner } = read;
     const headers = new Headers(request.headers);
     const isMe = url.pathname === "/api/me";
@@ -201,7 +201,7 @@ export function createOfflineHandlers({
     if (tag !== null) headers.set("if-none-match", tag);
     // a difference must fit the copy, too. Without a tag the server only gets ready to compare its next answer
     headers.delete(wish.name);
-    if (takesDifference(request.headers) && (growing || !headers.has("if-none-match")))
+    if (takesDifference(request.headers) && (tags.canGrow(read) || !headers.has("if-none-match")))
       headers.set(wish.name, wish.value);
     // an image or a recording is asked for in a mode that silently drops the header
     return new Request(request, { headers, mode: "same-origin" });
@@ -220,7 +220,7 @@ export function createOfflineHandlers({
       else {
         const closed = await access.settle(read, captured, response, data);
         if (closed) return closed;
-        await tags.keep(read, response, () => updateSavedCopy(store, read, answer, waitUntil));
+        await tags.keep(read, response, (growing) => updateSavedCopy(store, read, answer, growing, waitUntil));
       }
     } catch (error) {
       reportFault(error);
@@ -248,11 +248,10 @@ export function createOfflineHandlers({
     const askedAt = Date.now();
     const isStale = async () =>
       !(await isCurrentIdentity(store, read).catch(orElse(true))) || revision !== networkRevision;
-    const growing = tags.growingCopy(read);
     let response: Response;
     let data: unknown;
     try {
-      [response, data] = await networkRead(requestFor(read, growing), {
+      [response, data] = await networkRead(requestFor(read), {
         ...network,
         consume: async (reply: Response): Promise<[Response, unknown]> => {
           const isJson = !isMedia && reply.ok && reply.status !== 206;
@@ -284,7 +283,7 @@ export function createOfflineHandlers({
     if (isForced) retry.clearAll();
     else retry.clear(retryKey);
     notify(false);
-    const reply = await settle(read, captured, { response, data, growing }, waitUntil);
+    const reply = await settle(read, captured, { response, data }, waitUntil);
     // the copy was replaced or deleted meanwhile: what the page shows must be on the device, so both get the whole answer
     const isLoose = reply.status === differenceStatus && tags.ofCopy(read) !== reply.headers.get("etag");
     return isLoose ? readApi(read, waitUntil) : reply;

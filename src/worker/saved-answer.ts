@@ -21,8 +21,8 @@ export interface SavedAnswer {
   response: Response;
   /** When the copy was saved, in ms. */
   saved?: number;
-  /** Set when the copy is exactly what the server has answered to this read. */
-  isWhole?: boolean;
+  /** The version of the copy, when that is exactly what the server has answered to this read. */
+  whole?: string | null;
   /** Set when saved copies lose something that has ended. */
   isTrimmed?: boolean;
 }
@@ -126,7 +126,12 @@ async function showCopy(
   const isTrimmed = !sameData(shown, view.value);
   // nobody waits for that: the answer is without it already
   if (isTrimmed) dropEnded(store, { ...read, owner }).catch(unheard);
-  return { response: offlineReply(shown, saved), saved, isTrimmed, isWhole: copy === own && sameData(shown, value) };
+  return {
+    response: offlineReply(shown, saved),
+    saved,
+    isTrimmed,
+    whole: copy === own && sameData(shown, value) ? copy.etag : null,
+  };
 }
 
 /** The device's own answer to a read; null when it has none. */

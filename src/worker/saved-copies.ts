@@ -94,7 +94,8 @@ async function keepNewestSearches(
 async function saveAnswer(
   store: CopyStore,
   { owner, key, epoch }: SavedRead & { owner: string },
-  { response, data, growing }: Answer,
+  { response, data }: Answer,
+  growing: GrowingCopy | null,
 ): Promise<Saving> {
   if (response.status === differenceStatus)
     return growing !== null && (await store.extendCopy(growing, data)) && growing;
@@ -106,15 +107,17 @@ export interface Answer {
   response: Response;
   /** The parsed body of a JSON read. */
   data: unknown;
-  /** The copy to which the reply may be only a difference. */
-  growing: GrowingCopy | null;
 }
 
-/** Makes the saved copy follow what the server has just answered. Tells whether the copy is now this answer. */
+/**
+ * Makes the saved copy follow what the server has just answered, which may be only a difference to `growing`. Tells
+ * whether the copy is now this answer.
+ */
 export async function updateSavedCopy(
   store: CopyStore,
   read: SavedRead,
   answer: Answer,
+  growing: GrowingCopy | null,
   waitUntil?: WaitUntil,
 ): Promise<Saving> {
   const { response, data } = answer;
@@ -128,7 +131,7 @@ export async function updateSavedCopy(
   }
   if (!owner || isInNewestList(url)) return false;
   if (isSearch(url)) await keepNewestSearches(store, read, owner);
-  const saving = await saveAnswer(store, { ...read, owner }, answer);
+  const saving = await saveAnswer(store, { ...read, owner }, answer, growing);
   if (url.pathname === "/api/thread") {
     const page = response.status === differenceStatus && isDifference(data) ? { messages: data.rows } : data;
     await followHistoryPage(store, conversationOfRead({ ...read, owner }), page);
