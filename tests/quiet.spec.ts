@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { BrowserContext, Page } from "@playwright/test";
 import { addConversations, addMessage } from "../bench/_conversations";
 import { openFaultyNetwork } from "./faulty-network";
-import { expect, openApp, type TestService, test } from "./service";
+import { expect, openApp, type TestService, test, untilInstalled } from "./service";
 
 /** What a browser hears and says while its user only looks: on a slow line, and where nothing may be stored. */
 
@@ -36,6 +36,88 @@ test("on a slow line the sender learns that his message was read", async ({ page
     service.change(({ one }) => one<{ receipt: number }>("select receipt from marks where message = ?", message));
   await expect.poll(receipt, { timeout: 15_000 }).toEqual({ receipt: 2 });
   await network.close();
+});
+
+/** Ways to leave something that goes out by itself when the line is back, with the request that takes it along. */
+const waiting: Record<string, { call: string; address: string; leave: (page: Page) => Promise<void> }> = {
+  "a message": {
+    call: "POST /api/thread",
+    address: "app",
+    async leave(page) {
+      await page.locator(".chat-row").click();
+      await page.locator("#messageInput").fill("Беру термос");
+      await page.locator("#sendForm [type=submit]").click();
+    },
+  },
+  "a note": {
+    call: "POST /api/note-operations",
+    address: "app#notebook",
+    async leave(page) {
+      await page.locator("[data-note-action=new-note]").click();
+      await page.locator("#modal textarea").fill("Купить соль");
+      await page.locator("#modal").getByRole("button", { name: "Сохранить" }).click();
+    },
+  },
+  "a status": {
+    call: "POST /api/posts",
+    address: "app#stories",
+    async leave(page) {
+      await page.locator("[data-compose-post]").click();
+      await expect(page.getByLabel("Кто увидит")).toBeEnabled();
+      await page.getByLabel("Текст Stories").fill("Ладога");
+      await page.getByRole("button", { name: "Опубликовать Stories" }).click();
+    },
+  },
+  "a movement of stock": {
+    call: "POST /api/beauty-business/stock-move",
+    address: "beauty-stock.html?business=salon",
+    async leave(page) {
+      await page.locator("#move [name=quantity]").fill("1");
+      await page.locator("#move [name=reason]").fill("Брак");
+      await page.locator("#move button").first().click();
+    },
+  },
+};
+
+test("what always breaks is sent a few times a minute, although everything else gets through", async ({
+  context,
+  service,
+}) => {
+  test.slow();
+  await openGroup(service, context);
+  const owner = await service.signIn(context, "Борис");
+  service.change(({ run }) => {
+    run("insert into notebooks (id, owner, title, created) values ('home', ?, 'Дом', 1)", owner);
+    run("insert into beauty_orgs values ('salon', 'Верба', ?, 1)", owner);
+    run("insert into stock_items values ('paint', 'salon', 'Краска', 'мл', 'consumable', 0)");
+    run("insert into stock_balances values ('paint', '', 10000)");
+  });
+  const countTries = async ({ call, address, leave }: (typeof waiting)[string]) => {
+    const network = await openFaultyNetwork(service);
+    const page = await context.newPage();
+    await openApp(page, network);
+    await untilInstalled(page);
+    await page.goto(`${network.address}/${address}`);
+    network.closed = call;
+    // the browser repeats a broken request by itself, which the page doesn't see
+    let tries = 0;
+    page.on("request", (request) => {
+      if (`${request.method()} ${new URL(request.url()).pathname}` === call) tries += 1;
+    });
+    await leave(page);
+    await expect.poll(() => tries, { timeout: 20_000 }).toBeGreaterThan(0);
+    await page.waitForTimeout(30_000);
+    await page.close();
+    await network.close();
+    return tries;
+  };
+  const counts = await Promise.all(
+    Object.entries(waiting).map(async ([name, one]) => [name, await countTries(one)] as const),
+  );
+  for (const [name, count] of counts) {
+    expect(count, name).toBeGreaterThan(1);
+    expect(count, name).toBeLessThan(8);
+  }
 });
 
 interface TraceEvent {

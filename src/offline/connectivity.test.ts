@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createConnectivity } from "./connectivity";
 import type { OfflineRecoveryOptions } from "./offline-recovery";
 
@@ -15,7 +15,10 @@ beforeEach(() => {
   log = [];
   events.addEventListener("quilba-online", () => log.push("online"));
 });
-afterEach(() => document.querySelector("iframe")?.remove());
+afterEach(() => {
+  vi.useRealTimers();
+  document.querySelector("iframe")?.remove();
+});
 
 function setUp(isOnline = true) {
   return createConnectivity({
@@ -67,6 +70,46 @@ test("an answer that was on its way when the network went brings nothing back", 
   events.dispatchEvent(new Event("online"));
   expect(isMarked()).toBe(false);
   expect(log.filter((entry) => entry === "online")).toHaveLength(2);
+});
+
+test.each([
+  ["reads at once", 80],
+  ["reads every three seconds", 3000],
+  ["only asks whether the server is there", 5000],
+])("what waits for the line is not sent again and again when it always breaks, while the page %s", (_, readMs) => {
+  vi.useFakeTimers();
+  const { report } = setUp();
+  const pass = (ms: number) => {
+    for (const end = clock + ms; clock < end; clock += 10) vi.advanceTimersByTime(10);
+  };
+  let tries = 0;
+  const send = () => {
+    tries += 1;
+    report({ offline: true });
+    setTimeout(() => report({ offline: false }), readMs);
+  };
+  events.addEventListener("quilba-online", send);
+  send();
+  pass(60_000);
+  expect(tries).toBeGreaterThan(3);
+  expect(tries).toBeLessThan(7);
+  tries = 0;
+  pass(600_000);
+  expect(tries).toBeGreaterThan(8);
+  expect(tries).toBeLessThan(12);
+
+  // a line that was really away is answered at once
+  events.removeEventListener("quilba-online", send);
+  const isToldAfter = (ms: number) => {
+    log = [];
+    pass(ms);
+    report({ offline: false });
+    return log.includes("online");
+  };
+  report({ offline: true });
+  expect(isToldAfter(15_000)).toBe(true);
+  events.dispatchEvent(new Event("offline"));
+  expect(isToldAfter(1000)).toBe(true);
 });
 
 test("the browser's word does not count while the native shell has no network", () => {

@@ -1,6 +1,7 @@
 import { announce } from "../kit/announce";
 import { askDevice } from "../kit/native-device";
 import { isRecord } from "../kit/records";
+import { createLineReturns } from "./line-returns";
 import { createNetworkControls } from "./network-controls";
 import { createOfflineRecovery, type OfflineRecoveryOptions } from "./offline-recovery";
 
@@ -45,6 +46,9 @@ export function createConnectivity({
   const holdControls = createNetworkControls(page);
   let isOffline = !isOnline() || isNativeOffline(events);
   let lostAt = Number.NEGATIVE_INFINITY;
+  /** Whether the device itself has spoken of its network since the last return. */
+  let isSure = isOffline;
+  const returns = createLineReturns({ now, tell: () => announce(events, "quilba-online") });
 
   const probe = recovery({
     isOffline: () => isOffline,
@@ -67,6 +71,7 @@ export function createConnectivity({
     if (reason === "pending" && !offline) return;
     if (offline) events.__quilbaServerReachable = false;
     const isBack = isOffline && !offline;
+    if (offline && !isOffline) returns.lost();
     isOffline = offline;
     root.classList.toggle("quilba-offline", offline);
     holdControls(offline);
@@ -74,7 +79,8 @@ export function createConnectivity({
     else probe.stop();
     if (!isBack) return;
     askDevice(events.QuilbaDevice, "networkRestored");
-    announce(events, "quilba-online");
+    returns.back(isSure);
+    isSure = false;
   }
 
   const watchAgain = () => {
@@ -82,10 +88,12 @@ export function createConnectivity({
   };
   events.addEventListener("offline", () => {
     lostAt = now();
+    isSure = true;
     mark(true);
   });
   events.addEventListener("online", () => {
     lostAt = Number.NEGATIVE_INFINITY;
+    isSure = true;
     if (isNativeOffline(events)) probe.start();
     else mark(false);
   });
