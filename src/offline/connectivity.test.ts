@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { createConnectivity } from "./connectivity";
+import { createConnectivity, whenOnline } from "./connectivity";
 import type { OfflineRecoveryOptions } from "./offline-recovery";
 
 let events: Window;
@@ -98,7 +98,7 @@ test.each([
   expect(tries).toBeGreaterThan(8);
   expect(tries).toBeLessThan(12);
 
-  // a line that was really away is answered at once
+  // a line that was really away is answered at once, and so is one that goes now and then for a moment
   events.removeEventListener("quilba-online", send);
   const isToldAfter = (ms: number) => {
     log = [];
@@ -110,6 +110,11 @@ test.each([
   expect(isToldAfter(15_000)).toBe(true);
   events.dispatchEvent(new Event("offline"));
   expect(isToldAfter(1000)).toBe(true);
+  for (const _ of "123") {
+    pass(20_000);
+    report({ offline: true });
+    expect(isToldAfter(2000)).toBe(true);
+  }
 });
 
 test("the browser's word does not count while the native shell has no network", () => {
@@ -149,4 +154,18 @@ test("controls that need the server are held, also those that appear later, and 
   report({ offline: false });
   expect(state()).toEqual({ off: false, send: false, local: false, call: false, recordVoice: false });
   expect(page.querySelector("[aria-disabled]")).toBeNull();
+});
+
+test("who goes on when the page is online again waits for no pause", async () => {
+  const root = document.documentElement;
+  root.classList.add("quilba-offline");
+  let isOver = false;
+  const waiting = whenOnline().then(() => {
+    isOver = true;
+  });
+  root.classList.add("other");
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(isOver).toBe(false);
+  root.classList.remove("quilba-offline", "other");
+  await waiting;
 });

@@ -26,10 +26,17 @@ export const isPageOffline = (): boolean => document.documentElement.classList.c
 /** Whether neither the browser nor the page knows of a lost connection. */
 export const seemsOnline = (): boolean => navigator.onLine && !isPageOffline();
 
-/** Resolves when the page doesn't count as offline: at once, or with its next "quilba-online". */
-export async function whenOnline(events: EventTarget = window): Promise<void> {
-  if (isPageOffline())
-    await new Promise((resolve) => events.addEventListener("quilba-online", resolve, { once: true }));
+/** Resolves when the page doesn't count as offline, which "quilba-online" may tell later. */
+export async function whenOnline(): Promise<void> {
+  const root = document.documentElement;
+  while (isPageOffline())
+    await new Promise<void>((resolve) => {
+      const observer = new MutationObserver(() => {
+        observer.disconnect();
+        resolve();
+      });
+      observer.observe(root, { attributeFilter: ["class"] });
+    });
 }
 
 /**
