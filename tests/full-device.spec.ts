@@ -64,6 +64,20 @@ test("messages and a photo arrive once, and what has not arrived stays in the fi
   await expect(boris.locator("#messages .message-media")).toHaveCount(1);
 });
 
+test("a message arrives although its page is loaded anew at the press", async ({ anna, boris, network }) => {
+  await fillDevice(anna);
+  network.delayMs = 1500;
+  await anna.locator("#messageInput").fill("Уже еду");
+  await anna.locator("#sendForm [type=submit]").click();
+  await anna.waitForRequest((request) => request.url().endsWith("/api/me"));
+  await anna.reload();
+  network.heal();
+  await boris.locator("[data-chat]", { hasText: "Анна" }).click();
+  await expect(boris.locator("#messages .message-text")).toHaveText(["Уже еду"]);
+  await expect(anna.locator(".bubble.mine .message-receipt")).toHaveCount(1);
+  await expect(anna.locator("#messageInput")).toHaveValue("");
+});
+
 test("a note, a comment, an answer to a status, a forwarded message and a listing arrive, too", async ({
   anna,
   boris,

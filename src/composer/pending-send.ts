@@ -61,13 +61,15 @@ export function createPendingSends({ app, device, drafts, attachments, sentDraft
     async reconcile(thread: OpenThread, { messages }: ThreadPage): Promise<void> {
       const { owner, address } = thread;
       const { scope, target } = address;
-      const { revision } = drafts.get(thread);
-      if (revision && messages.some(({ id, sender, deleted }) => id === revision && sender === owner && !deleted)) {
+      const { revision, text } = drafts.get(thread);
+      const file = attachments.parts?.selected(thread);
+      // a file that the device has kept may be newer than the draft that a killed page has left there
+      const isWhole = file ? file.storage.state !== "saved" : text !== "";
+      if (isWhole && messages.some(({ id, sender, deleted }) => id === revision && sender === owner && !deleted)) {
         // it was sent from a full device, and its answer was lost
         drafts.clear(thread);
-        const file = attachments.parts?.selected(thread);
         if (file) await attachments.parts?.arrived(thread, file.uploaded);
-        await sentDraft(owner, scope, target, revision).catch(unheard);
+        if (revision) await sentDraft(owner, scope, target, revision).catch(unheard);
       }
       if (known(thread).send?.status !== "pending") return;
       const identity = await captureIdentity(device, owner);

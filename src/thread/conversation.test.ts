@@ -522,6 +522,17 @@ test("a text that a full device could only send at once is a message like any ot
   expect(find("#attachmentPreview b").textContent).toBe("Поход.jpg");
 });
 
+test("a photo that a killed page has left beside the draft of a sent message stays", async () => {
+  const page = await setUp();
+  await page.otherWindow.save(me, "chat", "c1", "", "r1");
+  await attachmentStoresOf(page.device).files.save(me, "chat", "c1", new File(["!"], "Поход.jpg"), "r2");
+  await page.openChat("c1");
+  await vi.waitFor(() => expect(find("#attachmentPreview b").textContent).toBe("Поход.jpg"));
+  server.threads.c1?.push(message(4, { id: "r1", sender: me, body: "" }));
+  await page.refreshMessages();
+  expect(find("#attachmentPreview b").textContent).toBe("Поход.jpg");
+});
+
 test("text and answer come back with the conversation", async () => {
   const first = await setUp();
   await first.openChat("c1");
