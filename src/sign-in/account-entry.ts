@@ -78,7 +78,7 @@ export function createAccountEntry(options: AccountEntryOptions) {
       }
       if (!answer.ok) throw new Error(notConfirmed);
       view.tell(answer.warning);
-      await finish(isRegistration() || (result.accountChoiceRequired && answer.newAccount));
+      await finish(isRegistration() || answer.newAccount);
     },
     async submitPin(): Promise<void> {
       const text = pinCode.value;

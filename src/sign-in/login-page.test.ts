@@ -108,6 +108,22 @@ test("a confirmed e-mail signs in; the nickname goes only with a registration", 
   ]);
 });
 
+test("whoever gets a new account by signing in is told before he goes on how to keep it", async () => {
+  const warning = "Одного номера мало.";
+  const { left } = await openPage({
+    "/auth/verify": { ok: true, newAccount: true, warning },
+    "/api/me": { id: "anna" },
+  });
+  part("loginMode").click();
+  fillForm({ email: "anna@b.example" });
+  part("request").click();
+  await enterCode();
+  await expect.poll(() => document.querySelector<HTMLElement>(".reserve-offer [name=skip]")).not.toBeNull();
+  expect([text("status"), left]).toEqual([warning, []]);
+  document.querySelector<HTMLElement>(".reserve-offer [name=skip]")?.click();
+  await expect.poll(() => left).toEqual(["/app"]);
+});
+
 test("who was sent a listing ends there", async () => {
   const { left } = await openPage({ "/auth/verify": { ok: true } }, undefined, "/login?listing=boat");
   fillForm({ email: "anna@b.example" });
