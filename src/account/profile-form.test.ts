@@ -284,6 +284,34 @@ test("what another device has saved since the form was opened stays, unless it w
   });
 });
 
+test("a caption that was saved here and changed elsewhere since is shown and stays", async () => {
+  const server = { caption: "Пекарь", accountType: "personal" };
+  const { opened, sent } = await open(
+    { name: "Анна" },
+    {
+      "account-details": () => ({ ...server }),
+      "POST account-details": () => void Object.assign(server, sent["account-details"]),
+    },
+  );
+  await opened;
+  const [caption, type] = [find("[data-profile-caption]"), find("[data-profile-account-type]")];
+  const saveIt = async () => {
+    await expect.poll(() => caption.disabled).toBe(false);
+    find("[data-profile-caption-save]").click();
+    await expect.poll(() => caption.disabled).toBe(false);
+    expect([caption.value, type.value]).toEqual([server.caption, server.accountType]);
+  };
+  caption.value = "Кондитер";
+  await saveIt();
+  expect(server.caption).toBe("Кондитер");
+  server.caption = "Шоколатье";
+  type.value = "business";
+  await saveIt();
+  server.accountType = "personal";
+  await saveIt();
+  expect(server).toEqual({ caption: "Шоколатье", accountType: "personal" });
+});
+
 test("a kept account type and caption come back although the details arrive after them", async () => {
   await store.activateOfflineOwner("anna", undefined, true);
   const details = { caption: "Пекарь", accountType: "personal" };

@@ -109,7 +109,10 @@ export function createProfileIdentityController(options: ProfileIdentityOptions)
     setState(newest);
     const { next } = changes(newest, now);
     const isDone = sameData(next, newest) || isSaved(await options.saveCaption(owner, next.caption, next.accountType));
-    return isDone ? next : null;
+    if (!isDone) return null;
+    // the form stays open: from now on this is what it has shown
+    changes = createChanges(next);
+    return next;
   }
 
   return {

@@ -94,12 +94,14 @@ export function mountProfileIdentityPanel(form: HTMLFormElement, options: Profil
     type.disabled = caption.disabled;
     retry.hidden = ready || loading;
     if (ready) {
-      // typed text stays, and counts as an edit only while it differs from what is stored
+      // what was typed or chosen stays, and counts as an edit only while it differs from what is stored. The browser
+      // alone would keep a text that has been saved long ago, and put a new default in the place of a choice
+      const typed = isEditedField(caption) ? caption.value : next.caption;
+      const chosen = isEditedField(type) ? type.value : next.accountType;
       caption.defaultValue = next.caption;
-      const chosen = isEditedField(type) && type.value;
       for (const option of type.options) option.defaultSelected = option.value === next.accountType;
-      // the browser selects a new default in the place of what a draft has brought back
-      if (chosen) type.value = chosen;
+      if (caption.value !== typed) caption.value = typed;
+      type.value = chosen;
     }
     drawPhoto(next.photo);
     if (status.textContent !== message) status.textContent = message;
