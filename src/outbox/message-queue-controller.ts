@@ -1,4 +1,5 @@
 import { orElse, reportFault, unheard } from "../kit/faults";
+import { onDemand } from "../kit/on-demand";
 import { isOutOfRoom } from "../kit/records";
 import type { ChatAddress, ChatScope } from "../model/chat-address";
 import { accountChanged, isCurrentIdentity } from "../store/device-record";
@@ -13,7 +14,6 @@ import type { OutgoingMessage } from "./outgoing-message";
 import type { DrainResult } from "./queue-drain";
 import { isSameChat, type MessageReceiptProof, type QueuedMessage } from "./queued-message";
 import { createQueuedMessageTransport } from "./queued-message-transport";
-import { sendUnstored } from "./unstored-message";
 
 /**
  * Sends, cancels and settles messages in an order in which none can be lost: a message is stored before its draft is
@@ -135,6 +135,7 @@ export function createMessageQueueController({
     // the parts of a large file are on the device already
     if (!isOutOfRoom(failure) || message.externalFile) throw failure;
     const epoch = await captureEpoch(owner, message.epoch);
+    const { sendUnstored } = await onDemand(import("./unstored-message"));
     await runsOf(owner).send();
     const entry = await sendUnstored(message, transportFactory({ owner }));
     // the device may have an earlier version of the text
