@@ -337,6 +337,26 @@ test("a kept account type and caption come back although the details arrive afte
   await store.clearSnapshots();
 });
 
+test("a form that is being saved takes no letter, and can be changed when that has failed", async () => {
+  let refuse = () => {};
+  const saving = new Promise((_, reject) => {
+    refuse = () => reject(new Error("Нет связи"));
+  });
+  const { opened } = await open({ name: "Анна" }, { "POST profile": () => saving });
+  await opened;
+  await save();
+  const bio = find('[name="bio"]');
+  const isTaken = () => {
+    bio.closest("details")?.setAttribute("open", "");
+    bio.focus();
+    return document.activeElement === bio;
+  };
+  await expect.poll(isTaken).toBe(false);
+  refuse();
+  await expect.poll(() => find(".form-error.error")?.textContent).toBe("Нет связи");
+  expect(isTaken()).toBe(true);
+});
+
 test("a second press does not wipe what was typed", async () => {
   const { opened, editProfile } = await open({ name: "Анна" });
   const second = editProfile();

@@ -143,7 +143,7 @@ export async function openProfileForm(options: ProfileFormOptions): Promise<void
   });
 
   const [identityChanges, profileChanges] = [createChanges(identity), createChanges(profileValues(profile))];
-  createFormRun(app.notice)("#profileForm", async (fields) => {
+  createFormRun(app.notice, { holds: true })("#profileForm", async (fields) => {
     const values = readValues(fields);
     // a newcomer has nothing yet that another device could have changed
     const readNewest = async () =>

@@ -94,10 +94,13 @@ export function mountContactForm({ form, tell, refresh, save, onSaved }: Contact
     const { submitter } = event;
     const buttons = [...form.querySelectorAll("button")];
     for (const button of buttons) button.disabled = true;
+    // a letter typed now would be neither sent nor kept
+    form.inert = true;
     tell("");
     await saveForm(submitter instanceof HTMLButtonElement && submitter.value === "phone").catch((error: unknown) =>
       tell(messageOf(error)),
     );
+    form.inert = false;
     for (const button of buttons) button.disabled = false;
   };
   const button = form.querySelector<HTMLButtonElement>("[data-cancel]");

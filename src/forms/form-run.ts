@@ -5,9 +5,10 @@ export type FormRecord = Record<string, FormDataEntryValue>;
 
 /**
  * Binds the action of a form: one run at a time, a failure stands at its field, in the form's error line, or in a toast.
- * The record holds the last value of each name.
+ * The record holds the last value of each name. `holds` is for a form that closes after its action, or is drawn anew: a
+ * letter typed meanwhile would be neither sent nor kept, so it takes none.
  */
-export function createFormRun(notice: (text: string) => void) {
+export function createFormRun(notice: (text: string) => void, { holds = false } = {}) {
   return (selector: string, action: (fields: FormRecord, form: HTMLFormElement) => Promise<void>): void => {
     const form = document.querySelector<HTMLFormElement>(selector);
     if (!form) throw new Error(`no form ${selector}`);
@@ -27,7 +28,11 @@ export function createFormRun(notice: (text: string) => void) {
         line.className = "form-error";
       }
       try {
-        await action(Object.fromEntries(new FormData(form)), form);
+        const running = action(Object.fromEntries(new FormData(form)), form);
+        if (holds) form.inert = true;
+        await running.finally(() => {
+          if (holds) form.inert = false;
+        });
       } catch (error) {
         if (error instanceof FieldError && form.isConnected) return showFieldError(error, form);
         const text = messageOf(error);

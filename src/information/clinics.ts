@@ -67,7 +67,7 @@ export function openSection(app: App) {
 
     box.onchange = showLicenceFields;
     showLicenceFields();
-    createFormRun(app.notice)("#clinicForm", async (record) => {
+    createFormRun(app.notice, { holds: true })("#clinicForm", async (record) => {
       const newest = await readApplication();
       const texts = newest ? changes(textsOf(newest), textsOf(record)).next : record;
       await app.api("clinic-application", { ...texts, has_license: box.checked });

@@ -85,30 +85,24 @@ export async function editMarketListing(app: PageApp, options: ListingEditOption
 
   const readForm = (): Edit => ({ ...Object.fromEntries(new FormData(form)), audiences: checkedAudiences(form) });
   const changesIn = createChanges(readForm());
-  createFormRun(app.notice)("#marketEdit", async () => {
+  createFormRun(app.notice, { holds: true })("#marketEdit", async () => {
     const now = readForm();
     const { title, body, promotion_text: promotion } = now;
     const words = { title: textOf(title), body: textOf(body), promotion_text: textOf(promotion) };
     const issue = housingTextIssue({ category: before.category, ...words });
     if (issue) throw new Error(issue);
-    // a letter typed now would be neither sent nor kept
-    form.inert = true;
-    try {
-      const newest = editable(findIn(await readFresh(path, owner, { fetcher })));
-      const { next, seen } = changesIn(newest, now);
-      // the server refuses the change when another window has changed the same field
-      const edit = { ...next, id: before.id, expected: { ...seen, price: Number(seen.price) } };
-      const reply = await app.api("listings/edit", edit, owner).catch((error: unknown) => {
-        throw new Error(failureText(error));
-      });
-      const merge = (row: Listing) => (row.id === before.id && isRecord(reply) ? { ...row, ...reply } : row);
-      await shownListings(owner)?.change(
-        (rows) => rows.map(merge),
-        async () => undefined,
-      );
-    } finally {
-      form.inert = false;
-    }
+    const newest = editable(findIn(await readFresh(path, owner, { fetcher })));
+    const { next, seen } = changesIn(newest, now);
+    // the server refuses the change when another window has changed the same field
+    const edit = { ...next, id: before.id, expected: { ...seen, price: Number(seen.price) } };
+    const reply = await app.api("listings/edit", edit, owner).catch((error: unknown) => {
+      throw new Error(failureText(error));
+    });
+    const merge = (row: Listing) => (row.id === before.id && isRecord(reply) ? { ...row, ...reply } : row);
+    await shownListings(owner)?.change(
+      (rows) => rows.map(merge),
+      async () => undefined,
+    );
     app.notice("Изменения сохранены");
     if (panel.isCurrent()) await saved(true);
   });

@@ -63,38 +63,32 @@ export function openNoteEditor({ app, owner, note, notebooks, topic, queue, onQu
   watchCutText(text, app.notice, "заметку");
   if (!note) text.focus();
 
-  createFormRun(app.notice)("#noteForm", async () => {
+  createFormRun(app.notice, { holds: true })("#noteForm", async () => {
     if (box.checked && Number.isNaN(Date.parse(due.value))) throw new FieldError("Выберите дату и время", due);
-    // a letter typed now would be in no note
-    form.inert = true;
-    try {
-      const submitted = await draft.flush();
-      if (!panel.isCurrent()) return;
-      const { value } = submitted;
-      const body = {
-        id: note?.id ?? null,
-        revision: note?.revision ?? null,
-        notebook: value.notebook,
-        body: value.body,
-        due_at: value.calendar ? Date.parse(value.due) : null,
-        pinned: value.pinned,
-        media: note?.media ?? null,
-      };
-      const { entry, cleanupPending } = await queue.enqueue({
-        owner,
-        submitted,
-        body,
-        shown: note,
-        acknowledge: draft.acknowledge,
-      });
-      const waiting = cleanupPending
-        ? "Изменение в очереди. Черновик пока не очищен."
-        : "Изменение сохранено на устройстве и ожидает отправки";
-      app.notice(entry.status === "sent" ? "Заметка сохранена" : waiting);
-      panel.close();
-      onQueued(value.notebook);
-    } finally {
-      form.inert = false;
-    }
+    const submitted = await draft.flush();
+    if (!panel.isCurrent()) return;
+    const { value } = submitted;
+    const body = {
+      id: note?.id ?? null,
+      revision: note?.revision ?? null,
+      notebook: value.notebook,
+      body: value.body,
+      due_at: value.calendar ? Date.parse(value.due) : null,
+      pinned: value.pinned,
+      media: note?.media ?? null,
+    };
+    const { entry, cleanupPending } = await queue.enqueue({
+      owner,
+      submitted,
+      body,
+      shown: note,
+      acknowledge: draft.acknowledge,
+    });
+    const waiting = cleanupPending
+      ? "Изменение в очереди. Черновик пока не очищен."
+      : "Изменение сохранено на устройстве и ожидает отправки";
+    app.notice(entry.status === "sent" ? "Заметка сохранена" : waiting);
+    panel.close();
+    onQueued(value.notebook);
   });
 }

@@ -95,18 +95,14 @@ function openQuickNote(app: App, owner: string): void {
     readDate();
   };
 
-  createFormRun(notice)("#quickNoteForm", async (_, form) => {
+  createFormRun(notice, { holds: true })("#quickNoteForm", async () => {
     stopDictation();
     const file = await attachment.take();
     const text = body.value.trim();
     if (!text && !file) throw new Error("Добавьте текст, аудио или файл.");
     const time = readDue();
     if (file && !app.state.me?.profile) throw new Error("Для вложений сначала заполните профиль.");
-    // a letter typed now would not be in the note
-    form.inert = true;
-    const notebook = await saveNote(text, time, file).finally(() => {
-      form.inert = false;
-    });
+    const notebook = await saveNote(text, time, file);
     if (panel.isCurrent()) {
       panel.close();
       // the notebook may have been left in its bin, or in another topic
