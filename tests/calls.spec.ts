@@ -116,6 +116,21 @@ test("a call that was declined without a line stays silent, and the caller learn
   expect(await takeHeard(boris)).toEqual([]);
 });
 
+test("who declines a call that the caller has just ended is told of no failure", async ({ anna, boris, line }) => {
+  await startCall(anna);
+  await expect(state(boris)).toHaveText(ringing);
+  // his page doesn't learn of the end by itself
+  line.next("GET /api/calls", "no answer");
+  await new Promise<void>((asked) => {
+    line.onCall = ({ method, url }) => method === "GET" && url === "/api/calls" && asked();
+  });
+  await press(anna, "Завершить");
+  await expectFree(anna);
+  await press(boris, "Отклонить");
+  await expectFree(boris);
+  await expect(boris.locator("#notice")).not.toContainText("Отклонение не подтверждено");
+});
+
 test("both call at the same moment: one of them rings, and they can talk", async ({ anna, boris }) => {
   await Promise.all([startCall(anna), startCall(boris)]);
   const button = (page: typeof anna) => screen(page).getByRole("button", { name: answer });

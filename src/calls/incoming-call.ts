@@ -49,6 +49,11 @@ export function createIncomingCall(core: CallCore) {
     } catch (error) {
       reportFault(error);
       if (!active(job)) return false;
+      // the caller was faster
+      if (statusOf(error) === 409) {
+        await finish(false);
+        return true;
+      }
       notice("Отклонение не подтверждено. Проверьте связь и повторите.");
       phase(job, "Входящий звонок · не удалось подтвердить отклонение");
       void core.ends.tell({ id, owner, action: "reject" });
