@@ -658,6 +658,24 @@ test("a pinned message is named by its beginning, which ends with no half of an 
   await vi.waitFor(() => expect(find("#pinnedMessages").textContent).toBe(`⚑ ${"а".repeat(89)}`));
 });
 
+test("a place that the server doesn't take isn't told with each refresh, a new one is told at once", async () => {
+  const { openChat, refreshMessages } = await setUp();
+  const told: unknown[] = [];
+  const { api } = server;
+  server.api = async (path, body) => {
+    if (!isRecord(body) || body.action !== "read_at") return api(path, body);
+    told.push(body.value);
+    throw new Error("no connection");
+  };
+  await openChat("c1");
+  for (let count = 0; count < 20; count += 1) await refreshMessages();
+  expect(told.length).toBeGreaterThan(2);
+  expect(told.length).toBeLessThan(8);
+  server.threads.c1?.push(message(4));
+  await refreshMessages();
+  expect(told.at(-1)).toBe(message(4).created);
+});
+
 test("a search shows what the server finds, and its end the conversation again", async () => {
   server.threads.c1 = [
     message(1, { body: "чай" }),

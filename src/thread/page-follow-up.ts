@@ -30,10 +30,14 @@ const dayMs = 86_400_000;
 export function createPageFollowUp(options: PageFollowUpOptions) {
   const { app, receipts, reconcile, reconcilePendingSend, refreshQueued, getRow, renderChatList } = options;
 
-  /** The messages after the last refresh, and the number of refreshes since they have changed. */
-  const followed = byOpening((): { messages: readonly ChatMessage[] | null; quietly: number } => ({
+  /**
+   * The messages after the last refresh, the number of refreshes since they have changed, and the place that the server
+   * was told last.
+   */
+  const followed = byOpening((): { messages: readonly ChatMessage[] | null; quietly: number; told: number } => ({
     messages: null,
     quietly: 0,
+    told: 0,
   }));
 
   /**
@@ -67,15 +71,21 @@ export function createPageFollowUp(options: PageFollowUpOptions) {
     renderChatList();
   }
 
-  /** Tells the server up to which message the user has read. */
-  async function acknowledgePlace(thread: OpenThread, page: ThreadPage, isCurrent: () => boolean): Promise<void> {
+  /** Tells the server up to which message the user has read. What got lost isn't repeated with each refresh. */
+  async function acknowledgePlace(
+    thread: OpenThread,
+    page: ThreadPage,
+    { mayRepeat, isCurrent }: { mayRepeat: boolean; isCurrent: () => boolean },
+  ): Promise<void> {
     const { owner, address } = thread;
     const { messages } = app.state;
     const known = getRow(thread)?.read_at ?? 0;
     // without newer messages, the slow measuring of rows isn't needed
     if (!messages.some((message) => message.created > known)) return;
     const seen = visibleThreadReadAt({ element: thread.part("messages"), messages, searching: isElsewhere(thread) });
-    if (seen <= known) return;
+    const last = followed(thread);
+    if (seen <= known || (seen === last.told && !mayRepeat)) return;
+    last.told = seen;
     const body = { ...address, action: "read_at", value: seen };
     const reply = await app.api("chat-options", body, owner).catch(orElse(null));
     if (!isCurrent() || !isRecord(reply) || reply.ok !== true) return;
@@ -103,6 +113,6 @@ export function createPageFollowUp(options: PageFollowUpOptions) {
       if (!isCurrent()) return;
       showRead(thread, page, readAt);
     }
-    await acknowledgePlace(thread, page, isCurrent);
+    await acknowledgePlace(thread, page, { mayRepeat: isWorthIt, isCurrent });
   };
 }
