@@ -355,14 +355,17 @@ test("before an exit", async ({ context, service }) => {
   const other = await context.newPage();
   await openApp(other, service);
   await other.locator(".chat-row").click();
-  await context.setOffline(true);
-  await other.locator("#messageInput").fill("Выезжаю");
-  await expect(other.locator("#notice")).toContainText("Черновик сохранён на устройстве.");
-  await context.setOffline(false);
   await other.locator("#attachFile").click();
   await other.getByRole("button", { name: "Опрос" }).click();
   await other.getByLabel("Вопрос опроса").fill("Где ночуем?");
   await expect(other.getByText("Черновик опроса сохранён на устройстве")).toBeVisible();
+  await other.keyboard.press("Escape");
+  await context.setOffline(true);
+  await other.locator("#messageInput").fill("Выезжаю");
+  await expect(other.locator("#notice")).toContainText("Черновик сохранён на устройстве.");
+  // an open page would copy it as soon as it can
+  await other.close();
+  await context.setOffline(false);
   await account.getByRole("button", { name: "Выйти здесь" }).click();
   await expect(question).toContainText("Не отправлено и будет потеряно: 2 черновика.");
 });

@@ -257,6 +257,38 @@ test("a sent draft goes, and its late copy is refused; a newer one stays", async
   expect((await row(anna)).draft).toBe("");
 });
 
+test("what was written on two devices is one draft, until both have changed it", async () => {
+  const draft = async (value: string, revision: string) =>
+    (await anna.post("/api/chat-options", { scope: "chat", target, action: "draft", value, revision })).status;
+  const now = async () => {
+    const { draft: text, draft_revision } = await row(anna);
+    return [text, draft_revision];
+  };
+  await draft("Куплю хлеб", "phone_3");
+  // the answer was lost
+  expect(await draft("Куплю хлеб", "phone_3")).toBe(200);
+  await draft("Куплю хлеб и сыр", "desk_1_phone_3");
+  expect(await draft("Куплю", "phone_2")).toBe(409);
+  // the device has changed it once more before it was sent
+  await say(anna, "Куплю сыр", { draftRevision: "desk_4_phone_3" });
+  expect(await now()).toEqual(["", "desk_4-999_phone_3"]);
+  expect(await draft("Куплю с", "desk_2_phone_3")).toBe(409);
+  // the next text doesn't make anybody forget the one before
+  await draft("Выхожу", "tablet_1");
+  expect(await now()).toEqual(["Выхожу", "tablet_1_desk_4-999_phone_3"]);
+  await say(anna, "Где ты?", { draftRevision: "phone_5" });
+  expect(await now()).toEqual(["Выхожу", "tablet_1_desk_4-999_phone_3"]);
+  expect(await draft("Где", "phone_4")).toBe(409);
+  await draft("Передумала", "phone_7_tablet_1");
+  const takenBack = { scope: "chat", target, id: "never", draftRevision: "phone_8_tablet_1" };
+  expect((await anna.post("/api/message-cancel", takenBack)).status).toBe(200);
+  expect((await now())[0]).toBe("");
+  await draft("Выхожу", "tablet_2");
+  // a page of the last release names no other device: theirs may be another text
+  await draft("Буду в семь", "an-id-of-its-own");
+  expect(await now()).toEqual(["Буду в семь", "an-id-of-its-own_0"]);
+});
+
 test("one reaction per person; favourites are private; only the sender edits", async () => {
   const id = await say(anna, "Едем?");
   const message = async (who: TestBrowser) => (await thread(who)).body.messages[0];

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
 import { voiceMessage } from "../../src/model/attachment-names";
+import { endedRevision, goesOnFrom, joinRevisions } from "../../src/model/draft-revision";
 import { longestMessage } from "../../src/model/longest-texts";
 import { haveVisit, visitTitle } from "../beauty/beauty-booking";
 import { choiceOf, readBody, textOf } from "../body";
@@ -195,6 +196,34 @@ export function addMessage(service: Service, account: string, chat: Chat, messag
   );
 }
 
+interface KnownDraft {
+  draft: string;
+  /** Of the draft; of the text that was sent or deleted last when there is none. */
+  draft_revision: string;
+  sent_revision: string;
+}
+
+const draftOf = ({ one }: Service, chat: string, account: string): KnownDraft =>
+  one<KnownDraft>(
+    "select draft, draft_revision, sent_revision from members where chat = ? and account = ?",
+    chat,
+    account,
+  ) ?? { draft: "", draft_revision: "", sent_revision: "" };
+
+/** Removes the draft that a message was, on whichever of the sender's devices it was typed. */
+export function endDraft(service: Service, account: string, chat: string, revision: string, body?: string): void {
+  const { draft, draft_revision } = draftOf(service, chat, account);
+  const isSame = goesOnFrom(revision, draft_revision) || (draft && draft.trim() === body);
+  service.run(
+    "update members set sent_revision = ?, draft = ?, draft_revision = ? where chat = ? and account = ?",
+    revision,
+    isSame ? "" : draft,
+    isSame ? joinRevisions(endedRevision(revision), draft_revision) : draft_revision,
+    chat,
+    account,
+  );
+}
+
 /**
  * Keeps the row with its place and its link to the original of a reply, because devices recognise their own messages
  * by these.
@@ -296,13 +325,17 @@ export function routes(app: Hono<Env>, service: Service): void {
         run("update chats set ttl = ? where id = ?", value, chat.id);
         break;
       case "draft": {
-        const isKept = run(
-          `update members set draft = @draft, draft_revision = @revision
-           where chat = @chat and account = @account and (@revision = '' or sent_revision <> @revision)`,
-          { draft: textOf(value, longestMessage), revision: textOf(revision, 200), chat: chat.id, account },
-        );
-        // the typing signal was still on its way when the message was sent
-        if (!isKept && value) throw new Refusal(409, "Это сообщение уже отправлено.");
+        const draft = textOf(value, longestMessage);
+        const own = textOf(revision, 200);
+        const known = draftOf(service, chat.id, account);
+        // it was still on its way when a later text or its message came
+        if (own && [known.sent_revision, known.draft_revision].some((one) => goesOnFrom(one, own))) {
+          if (draft && draft !== known.draft) throw new Refusal(409, "Это сообщение уже отправлено.");
+          break;
+        }
+        // a text that nobody there has seen is not part of this one
+        const all = joinRevisions(own, known.draft ? "" : known.draft_revision);
+        run("update members set draft = ?, draft_revision = ? where chat = ? and account = ?", draft, all, ...where);
         break;
       }
       case "read_at":

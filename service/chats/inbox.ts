@@ -63,7 +63,7 @@ export function needShown({ one, now }: Service, account: string, id: string): v
 
 const inboxQuery = `
   select chats.id, scope, ttl, chats.owner, format, context, section as notification_section, chats.created,
-    draft, theme, mute_until, members.pinned, favorite, archived, read_at,
+    draft, draft_revision, theme, mute_until, members.pinned, favorite, archived, read_at,
     case scope when 'group' then chats.title else peers.name end as name, chats.title,
     peers.id as peer, coalesce(peers.nickname, '') as nickname, ${visiblePhone("peers")} as phone,
     coalesce(json_extract(peers.profile, '$.city'), chats.city) as city,

@@ -9,7 +9,7 @@ import { once } from "../once";
 import { Refusal } from "../refusal";
 import type { Service } from "../service";
 import type { Env } from "../session";
-import { addMessage, deleteMessage, openChat } from "./chats";
+import { addMessage, deleteMessage, endDraft, openChat } from "./chats";
 
 /**
  * Receives what a device sends exactly once. The device's queue repeats a request until it has an answer. 403, 404
@@ -49,15 +49,7 @@ export function routes(app: Hono<Env>, service: Service): void {
           const chat = openChat(service, account, form.scope, form.target);
           if (media) needOwnFile(service, account, media);
           addMessage(service, account, chat, { id, body, media, replyTo });
-          if (revision) {
-            // another device of the same person has the same draft under another revision
-            run(
-              `update members set sent_revision = @revision,
-                 draft = case when draft_revision = @revision or trim(draft, char(9, 10, 13, 32)) = @body then '' else draft end
-               where chat = @chat and account = @account`,
-              { revision, body, chat: chat.id, account },
-            );
-          }
+          if (revision) endDraft(service, account, chat.id, revision, body);
           return { ok: true };
         });
       }),
@@ -65,9 +57,12 @@ export function routes(app: Hono<Env>, service: Service): void {
   });
 
   app.post("/api/message-cancel", async (context) => {
-    const id = idOf((await readBody(context)).id);
+    const { id: message, target, draftRevision } = await readBody(context);
+    const id = idOf(message);
     const { account } = context.var;
     atomic(() => {
+      if (draftRevision && typeof draftRevision === "string")
+        endDraft(service, account, String(target), draftRevision.slice(0, 200));
       run("insert or ignore into cancelled (account, message) values (?, ?)", account, id);
       if (one("select 1 from messages where id = ? and sender = ?", id, account)) deleteMessage(service, id);
     });

@@ -3,6 +3,7 @@ import { byOpening, type OpenThread } from "../chats/open-thread";
 import { orElse, unheard } from "../kit/faults";
 import { fill, html } from "../kit/html";
 import type { ChatMessage, ThreadPage } from "../model/chat-records";
+import { lastChange } from "../model/draft-revision";
 import type { LegacyOutboxSend, MessageOutbox } from "../outbox/message-outbox";
 import type { ClaimedDevice } from "../store/device-claim";
 import { captureIdentity } from "../store/device-record";
@@ -62,10 +63,11 @@ export function createPendingSends({ app, device, drafts, attachments, sentDraft
       const { owner, address } = thread;
       const { scope, target } = address;
       const { revision, text } = drafts.get(thread);
+      const sent = lastChange(revision ?? "");
       const file = attachments.parts?.selected(thread);
       // a file that the device has kept may be newer than the draft that a killed page has left there
       const isWhole = file ? file.storage.state !== "saved" : text !== "";
-      if (isWhole && messages.some(({ id, sender, deleted }) => id === revision && sender === owner && !deleted)) {
+      if (isWhole && messages.some(({ id, sender, deleted }) => id === sent && sender === owner && !deleted)) {
         // it was sent from a full device, and its answer was lost
         drafts.clear(thread);
         if (file) await attachments.parts?.arrived(thread, file.uploaded);

@@ -1,9 +1,9 @@
 import type { App } from "../app/app";
 import { byOpening, type OpenThread } from "../chats/open-thread";
 import { orElse, unheard } from "../kit/faults";
-import { uuid } from "../kit/ids";
 import { isOutOfRoom, messageOf } from "../kit/records";
 import type { InboxRow } from "../model/chat-records";
+import { copiedRevision, createDraftWriter, goesOnFrom } from "../model/draft-revision";
 import { entrust } from "../outbox/entrusted-texts";
 import type { LegacyOutboxSend } from "../outbox/message-outbox";
 import type * as draftStore from "../store/draft-store";
@@ -46,8 +46,30 @@ export type SentDraft = Pick<ThreadDraft, "text" | "revision" | "reply" | "saved
 /** Adapts the height of the field to its text, which the page does whenever the field gets the focus. */
 export const fitField = (field: HTMLElement): boolean => field.dispatchEvent(new Event("focusin", { bubbles: true }));
 
+interface ServerDraft {
+  text: string;
+  revision: string;
+}
+
+/** Null in a list that an earlier release has saved. The row of an open conversation shows what stands in the field. */
+function serverDraft(row: InboxRow | undefined): ServerDraft | null {
+  const { draft = "", server_draft = draft, draft_revision } = row ?? {};
+  return draft_revision === undefined ? null : { text: server_draft, revision: draft_revision };
+}
+
+function showInRow(row: InboxRow | undefined, draft: string): void {
+  if (row) Object.assign(row, { draft, server_draft: row.server_draft ?? row.draft });
+}
+
+/** Whether another device has gone on from this text. */
+const isReplaced = ({ text, revision }: Pick<ThreadDraft, "text" | "revision">, there: ServerDraft): boolean =>
+  revision !== null &&
+  goesOnFrom(there.revision, revision) &&
+  (text !== there.text || (text !== "" && !goesOnFrom(revision, there.revision)));
+
 /** Saves drafts: on the device with every keystroke, on the server after a pause. */
 export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions) {
+  const nextRevision = createDraftWriter();
   const draftOf = byOpening(
     ({ atOpening }): ThreadDraft => ({
       text: atOpening.draft ?? "",
@@ -75,8 +97,7 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
   /** Shows the draft in the message field and in the chat list. */
   function showText(thread: OpenThread): void {
     const { text } = draftOf(thread);
-    const row = getRow(thread);
-    if (row) row.draft = text;
+    showInRow(getRow(thread), text);
     if (!thread.isOpen()) return;
     const field = thread.part<HTMLTextAreaElement>("messageInput");
     field.value = text;
@@ -150,9 +171,8 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
   /** Gives the changed draft a new revision, and saves it on the device. */
   function change(thread: OpenThread): void {
     const draft = draftOf(thread);
-    const row = getRow(thread);
-    if (row) row.draft = draft.text;
-    draft.revision = uuid();
+    showInRow(getRow(thread), draft.text);
+    draft.revision = nextRevision(draft.revision);
     draft.saved = saveAll(thread);
   }
 
@@ -169,6 +189,59 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
     showVersions(thread);
   }
 
+  /** Continues with what another device has made of the text. */
+  function takeCopy(thread: OpenThread, { text, revision }: ServerDraft): void {
+    const { owner, address } = thread;
+    const draft = draftOf(thread);
+    const replaced = draft.revision;
+    serverCopy.stop(thread);
+    draft.text = text;
+    draft.revision = copiedRevision(revision) || nextRevision(replaced);
+    if (text) {
+      draft.saved = save(thread);
+      return;
+    }
+    draft.reply = null;
+    draft.stored = null;
+    draft.writing = [];
+    if (!replaced) return;
+    const cleared = drafts.sentDraft(owner, address.scope, address.target, replaced);
+    draft.saved = cleared.then(() => true, orElse(false));
+  }
+
+  /** Takes over the draft of another window, unless the text was changed in this one. */
+  async function followWindows(thread: OpenThread): Promise<boolean> {
+    const { owner, address } = thread;
+    const draft = draftOf(thread);
+    // saving again ends the conflict if the other text is gone
+    if (draft.conflict) draft.saved = save(thread);
+    const { revision } = draft;
+    const isUntouched = () => thread.isOpen() && draft.revision === revision && !draft.conflict;
+    if (!(await draft.saved) || !isUntouched()) return false;
+    const newer = await drafts.readNewerDraft(owner, address.scope, address.target, isUntouched);
+    if (!newer) return false;
+    if (newer.body === draft.text && newer.replyTo === (draft.reply?.id ?? null)) {
+      // only the file has changed; with the same revision in both windows, the message can't be sent twice
+      takeVersion(thread, newer);
+      showVersions(thread);
+      return false;
+    }
+    // the other window updates the copy on the server
+    serverCopy.stop(thread);
+    showVersion(thread, newer);
+    return true;
+  }
+
+  /** The same with another device. An empty field stays empty until the conversation is opened again. */
+  function followDevices(thread: OpenThread): boolean {
+    const draft = draftOf(thread);
+    const there = serverDraft(getRow(thread));
+    if (!there || !thread.isOpen() || !draft.text || draft.conflict || !isReplaced(draft, there)) return false;
+    takeCopy(thread, there);
+    showText(thread);
+    return true;
+  }
+
   return {
     showVersions,
     change,
@@ -179,48 +252,37 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
     get: (thread: OpenThread): Readonly<ThreadDraft> => draftOf(thread),
 
     /**
-     * Reads the draft from the device; without one, the server's remains. A text that was already sent is not restored.
+     * Reads the draft from the device. The server's remains when there is none, or when another device has gone on from
+     * it. A text that was already sent is not restored.
      */
     async restore(thread: OpenThread, row: InboxRow, sent: LegacyOutboxSend | null): Promise<void> {
-      const { owner, address } = thread;
+      const { owner, address, atOpening } = thread;
       const { scope, target } = address;
       let saved = await drafts.readDraft(owner, scope, target);
       if (saved && sent?.status === "acknowledged" && sent.revision === saved.revision) {
         await drafts.sentDraft(owner, scope, target, saved.revision);
         saved = await drafts.readDraft(owner, scope, target);
       }
-      if (!saved) return;
-      // a different text on the server belongs to another device, and is not removed when this one is sent
-      if (saved.body !== row.draft) serverCopy.assume(thread, false);
-      takeVersion(thread, saved);
-      row.draft = saved.body;
+      if (saved) takeVersion(thread, saved);
+      const draft = draftOf(thread);
+      const there = serverDraft(atOpening);
+      if (there) {
+        const isNewest = draft.revision !== null && goesOnFrom(draft.revision, there.revision);
+        const isFree = !saved?.body && !saved?.replyTo && there.text !== "" && !isNewest;
+        if (isFree || isReplaced(draft, there)) takeCopy(thread, there);
+        // the server hasn't heard of the last change
+        else if (isNewest && draft.text !== there.text) serverCopy.renew(thread);
+      }
+      showInRow(row, draft.text);
     },
 
     /**
-     * Takes over the draft of another window, unless the text was changed in this one. Otherwise a text that was sent
-     * there would remain here. Returns whether anything changed.
+     * Takes over what was done to the text in another window or on another device, unless it was changed here.
+     * Otherwise a text that was sent there would remain here. Returns whether anything changed.
      */
     async follow(thread: OpenThread): Promise<boolean> {
-      const { owner, address } = thread;
-      const draft = draftOf(thread);
-      // saving again ends the conflict if the other text is gone
-      if (draft.conflict) draft.saved = save(thread);
-      const { revision } = draft;
-      const isUntouched = () => thread.isOpen() && draft.revision === revision && !draft.conflict;
-      if (!(await draft.saved) || !isUntouched()) return false;
-      const newer = await drafts.readNewerDraft(owner, address.scope, address.target, isUntouched);
-      if (!newer) return false;
-      if (newer.body === draft.text && newer.replyTo === (draft.reply?.id ?? null)) {
-        // only the file has changed; with the same revision in both windows, the message can't be sent twice
-        takeVersion(thread, newer);
-        showVersions(thread);
-        return false;
-      }
-      serverCopy.stop(thread);
-      showVersion(thread, newer);
-      // the other window updates the copy on the server
-      serverCopy.assume(thread, newer.body !== "");
-      return true;
+      serverCopy.repeat();
+      return (await followWindows(thread)) || followDevices(thread);
     },
 
     /** Sets the message that is being answered; null for none. */
@@ -240,7 +302,7 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
     /** Prepares the text for sending. An unchanged text keeps its revision, by which the queue recognises a repeat. */
     toSend(thread: OpenThread, text: string) {
       const draft = draftOf(thread);
-      const revision = draft.text === text && draft.revision ? draft.revision : uuid();
+      const revision = draft.text === text && draft.revision ? draft.revision : nextRevision(draft.revision);
       draft.revision = revision;
       draft.text = text;
       return { revision, earlier: revisionsOf(draft).filter((one) => one !== revision), reply: draft.reply };
@@ -262,11 +324,10 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
       draft.writing = [];
       draft.text = "";
       draft.reply = null;
-      draft.revision = uuid();
+      draft.revision = nextRevision(revision);
       draft.conflict = false;
-      // the copy on the server is the text of the other window, and stays
-      if (conflict) serverCopy.stop(thread);
-      else serverCopy.remove(thread, revision);
+      // the message removes the copy on the server
+      serverCopy.stop(thread);
       showText(thread);
       return { text, revision, reply, saved, conflict };
     },

@@ -5,15 +5,19 @@ import { announce } from "../kit/announce";
 import { changesSince } from "../kit/answer-difference";
 import { orElse, unheard } from "../kit/faults";
 import { type InboxRow, isInboxRow } from "../model/chat-records";
+import { goesOnFrom } from "../model/draft-revision";
 import type { QueuedMessage } from "../outbox/queued-message";
 
 /** The server keeps a draft until its message arrives. A text that waits on this device is none any more. */
 function withoutSentDrafts(
   rows: readonly InboxRow[],
-  waiting: readonly Pick<QueuedMessage, "target" | "body">[],
+  waiting: readonly Pick<QueuedMessage, "target" | "body" | "revision">[],
 ): InboxRow[] {
-  const isSent = ({ id, draft = "" }: InboxRow) =>
-    waiting.some(({ target, body }) => target === id && body.trim() === draft.trim());
+  const isSent = ({ id, draft = "", draft_revision }: InboxRow) =>
+    waiting.some(({ target, body, revision }) => {
+      const isLater = draft_revision && goesOnFrom(revision, draft_revision);
+      return target === id && (isLater || body.trim() === draft.trim());
+    });
   return rows.map((row) => (row.draft && isSent(row) ? { ...row, draft: "" } : row));
 }
 
@@ -91,7 +95,10 @@ export function createInboxRows(
       // the open conversation keeps its row, and what is being written in it is newer than the server's copy
       const open = loadedFor === owner ? ownRow(state.chats, state.chat) : undefined;
       const place = open ? rows.findIndex((row) => row.id === open.id) : -1;
-      if (open && place >= 0) rows[place] = Object.assign(open, rows[place], { draft: open.draft });
+      if (open && place >= 0) {
+        const { draft } = open;
+        rows[place] = Object.assign(open, rows[place], { draft, server_draft: rows[place]?.draft });
+      }
       state.chats = rows;
       loadedFor = owner;
       return true;

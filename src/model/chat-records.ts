@@ -21,6 +21,10 @@ export interface InboxRow {
   preview?: string;
   preview_expires?: number | null;
   draft?: string;
+  /** Says whose changes are in the server's draft (`draft-revision`), or in the text that was sent last. */
+  draft_revision?: string;
+  /** The server's draft, once `draft` is what stands in the field of this device. */
+  server_draft?: string;
   theme?: string;
   ttl?: number;
   /** When the chat makes sounds again, in ms; -1 for never, 0 when it isn't muted. */

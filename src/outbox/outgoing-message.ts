@@ -2,6 +2,7 @@ import { cutText } from "../kit/cut-text";
 import { isId, uuid } from "../kit/ids";
 import { sameData } from "../kit/same-data";
 import type { ChatScope } from "../model/chat-address";
+import { lastChange } from "../model/draft-revision";
 import { longestMessage } from "../model/longest-texts";
 import { fileRecord, SMALL_ATTACHMENT_BYTES } from "../store/kept-file";
 import type { SnapshotGuard } from "../store/offline-store";
@@ -92,7 +93,10 @@ export function checkOutgoing(message: OutgoingMessage): CheckedMessage {
  * The id under which the text of this revision goes out: the same at every press, also where nothing could be stored of
  * the one before. Older releases named some revisions in ways that are no id.
  */
-export const messageId = (revision: string): string => (isId(revision) ? revision : uuid());
+export function messageId(revision: string): string {
+  const id = lastChange(revision);
+  return isId(id) ? id : uuid();
+}
 
 export function newEntry({ id, revision, file }: OutgoingMessage, checked: CheckedMessage): QueuedMessage {
   const known = id ?? messageId(revision);

@@ -137,9 +137,9 @@ export function createQueuedMessageTransport({
       return id;
     },
 
-    async cancel({ scope, target, id }: QueuedMessage): Promise<void> {
+    async cancel({ scope, target, id, revision }: QueuedMessage): Promise<void> {
       await verified();
-      const reply = await sendJson("/api/message-cancel", { scope, target, id });
+      const reply = await sendJson("/api/message-cancel", { scope, target, id, draftRevision: revision });
       if (reply.ok !== true || reply.cancelled !== true) throw new Error("Отмена не подтверждена сервером");
     },
 

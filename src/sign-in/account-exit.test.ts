@@ -123,12 +123,17 @@ beforeEach(async () => {
     const event = { id: "e1", title, startsAt: "", endsAt: "", location: "", description: "" };
     await (await openEventDraft({ owner: "anna", scope: "chat", target })).save(event);
   }
-  await store.saveSnapshot("anna", "/api/inbox", [{ id: "c1", draft: "Привет" }]);
-  for (const [chat, text] of [
-    ["c1", "Привет"],
-    ["c2", "Пока"],
+  await store.saveSnapshot("anna", "/api/inbox", [
+    { id: "c1", draft: "Привет", draft_revision: "phone_1" },
+    // sent from another device
+    { id: "c3", draft: "", draft_revision: "desk_4_phone_3" },
+  ]);
+  for (const [chat, text, revision] of [
+    ["c1", "Привет", "phone_1"],
+    ["c2", "Пока", "phone_2"],
+    ["c3", "Иду", "phone_3"],
   ] as const)
-    await createTextDraftStore().save("anna", "chat", chat, text, "r5");
+    await createTextDraftStore().save("anna", "chat", chat, text, revision);
   showPage(markup);
   await startAccountPage({
     address: new URL("/account", location.href),

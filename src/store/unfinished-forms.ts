@@ -1,7 +1,7 @@
 import { reportFault } from "../kit/faults";
 import { readFresh } from "../kit/fresh-read";
 import { isRecord, recordsOf, statusOf, textOf } from "../kit/records";
-import { loadAll } from "./device-record";
+import { goesOnFrom } from "../model/draft-revision";
 import * as offlineStore from "./offline-store";
 
 /** Whether the user has written anything. Fields that every draft has by itself, such as its id, don't count. */
@@ -68,14 +68,22 @@ export function createUnfinishedForms(
     async count(owner: string): Promise<number> {
       const isCurrent = (path: string) => !path.includes("versions") && !lost.has(path);
       const families = ["chat/", "group/", "status-reply/", "suggestion"].map((family) => `draft/${family}`);
-      const drafts = await Promise.all(families.map((family) => loadAll(store, owner, family, isCurrent)));
+      const paths = (await Promise.all(families.map((family) => store.listSnapshots(owner, family)))).flat();
       const chats = recordsOf(inbox ?? (await store.loadSnapshot(owner, "/api/inbox"))?.value);
       const copies = new Set(chats.map(({ draft }) => draft));
-      return recordsOf(drafts.flat()).filter((draft) => {
+      const isUnfinished = async (path: string): Promise<boolean> => {
+        const draft = (await store.loadSnapshot(owner, path))?.value;
+        if (!isRecord(draft) || copies.has(draft.body)) return false;
+        const chat = chats.find(({ id }) => path.endsWith(`/${id}`));
+        const revision = textOf(draft.revision);
+        // it was sent or changed on another device
+        if (revision && goesOnFrom(textOf(chat?.draft_revision), revision)) return false;
         const content = contentOf(draft);
         // a publication that was sent already waits in its queue
-        return hasText(content) && !copies.has(draft.body) && !(content.pending && content.actions);
-      }).length;
+        return hasText(content) && !(content.pending && content.actions);
+      };
+      const found = await Promise.all(paths.filter(isCurrent).map(isUnfinished));
+      return found.filter(Boolean).length;
     },
   };
 }

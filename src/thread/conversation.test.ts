@@ -11,6 +11,7 @@ import { ApiError } from "../kit/request-json";
 import type { LargeAttachmentService } from "../large-files/large-files";
 import { hidden, withText } from "../messages/message-changes";
 import type { ChatMessage, InboxRow } from "../model/chat-records";
+import { goesOnFrom } from "../model/draft-revision";
 import type { QueuedMessageRow } from "../outbox/message-queue-view";
 import type { OutgoingMessage } from "../outbox/outgoing-message";
 import { queuedMediaHtml } from "../outbox/queued-message-markup";
@@ -382,6 +383,29 @@ test("a text that was sent in another window leaves this one, unless somebody ha
   expect(field().value).toBe("Нет, в восемь");
 });
 
+test.each([
+  ["sent on another device leaves the open field", { draft: "", draft_revision: "desk_4_phone_1" }, ""],
+  ["changed there comes from there", { draft: "Буду в восемь", draft_revision: "desk_4_phone_1" }, "Буду в восемь"],
+  ["beside another one stays", { draft: "Где ты?", draft_revision: "desk_4" }, "Буду в семь"],
+  ["that the server has an older copy of stays", { draft: "Буду", draft_revision: "phone_0" }, "Буду в семь"],
+])("a text %s", async (_, { draft, draft_revision }, expected) => {
+  const { openChat, refreshMessages, otherWindow } = await setUp();
+  await otherWindow.save(me, "chat", "c1", "Буду в семь", "phone_1");
+  const [row] = state.chats as [InboxRow];
+  Object.assign(row, { draft: "Буду в семь", draft_revision: "phone_1" });
+  await openChat("c1");
+  expect(field().value).toBe("Буду в семь");
+  Object.assign(state.chats[0] as InboxRow, { server_draft: draft, draft_revision });
+  await refreshMessages();
+  expect(field().value).toBe(expected);
+  // the same for whoever opens the conversation only now
+  await openChat("c2");
+  await otherWindow.read(me, "chat", "c1");
+  await otherWindow.save(me, "chat", "c1", "Буду в семь", "phone_1");
+  await openChat("c1");
+  expect(field().value).toBe(expected);
+});
+
 test("whoever has sent his own version goes on with the other window's text", async () => {
   const enqueue = vi.fn(async ({ revision }: OutgoingMessage) => otherWindow.sent(me, "chat", "c1", revision));
   const { openChat, refreshMessages, otherWindow } = await setUp({ enqueue });
@@ -498,7 +522,8 @@ test("a text that a full device could only send at once is a message like any ot
   await vi.waitFor(() => expect(find("#messages > :last-child [data-message-menu]")).toBeTruthy());
   expect([texts().at(-1), statusLine(), field().value, gone]).toEqual(["Привет", "", "", []]);
   // each letter finds the device full, and one sentence is enough
-  expect(notices).toEqual(["На устройстве закончилось место. Освободите память и повторите."]);
+  const full = "На устройстве закончилось место. Освободите память и повторите.";
+  await vi.waitFor(() => expect(notices).toEqual([full]));
 
   answer = "lost";
   type("#messageInput", "Пока");
@@ -904,22 +929,26 @@ test("without a network a person opens whose chat the device knows", async () =>
   await expect(startChat("gleb")).rejects.toThrow("Не удалось связаться с сервером");
 });
 
-test("the text goes to the server after a pause, once", async () => {
-  const { openChat } = await setUp();
+test("the text goes to the server after a pause, once; its message names that copy", async () => {
+  const sent: OutgoingMessage[] = [];
+  const { openChat } = await setUp({ enqueue: async (one) => sent.push(one) });
   await openChat("c1");
   for (const text of ["п", "пр", "привет"]) type("#messageInput", text);
   const copies = () => server.posts.filter(({ body }) => isRecord(body) && body.action === "draft");
   await vi.waitFor(() => expect(copies()).toHaveLength(1), 3000);
   expect(copies()[0]).toMatchObject({ path: "chat-options", body: { scope: "chat", target: "c1", value: "привет" } });
 
-  // the message clears only the copy of its own text
   type("#messageInput", "привет!");
   for (const text of ["привет!", "и ещё"]) {
     type("#messageInput", text);
     find<HTMLButtonElement>("#sendForm [type=submit]").click();
     await vi.waitFor(() => expect(field().value).toBe(""));
   }
-  await vi.waitFor(() => expect(copies().map(({ body }) => isRecord(body) && body.value)).toEqual(["привет", ""]));
+  await vi.waitFor(() => expect(sent).toHaveLength(2));
+  const [copy] = copies().map(({ body }) => (isRecord(body) ? String(body.revision) : ""));
+  expect(sent.map(({ revision }) => goesOnFrom(revision, copy ?? ""))).toEqual([true, true]);
+  expect(goesOnFrom(sent[0]?.revision ?? "", sent[1]?.revision ?? "")).toBe(false);
+  expect(copies()).toHaveLength(1);
 });
 
 test("messages are picked until one is answered or another conversation opens", async () => {
