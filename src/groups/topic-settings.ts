@@ -22,6 +22,7 @@ export function topicSettings(page: TopicsPage, topic: GroupTopic, topics: Group
     }><span>Только чтение для участников</span></label>${choice}<button class="secondary" type="button">Сохранить настройки темы</button></form></details>`,
   );
   const form = settings.querySelector("form") as HTMLFormElement;
+  const button = form.querySelector("button") as HTMLButtonElement;
   const changes = createChanges(settingsOf(topic));
   async function save(): Promise<void> {
     const fields = new FormData(form);
@@ -34,13 +35,12 @@ export function topicSettings(page: TopicsPage, topic: GroupTopic, topics: Group
     }
     const text = `Нет подтверждения, что настройки темы «${topic.title}» сохранены.`;
     const saving = send(() => tellWhenLeft(configure, { ...page, text }), { topic: topic.id });
-    form.inert = true;
+    // on a slow line only a grey button says that the press has counted
+    form.inert = button.disabled = true;
     await saving;
-    form.inert = false;
+    form.inert = button.disabled = false;
   }
-  form.onclick = ({ target }) => {
-    if (target instanceof HTMLButtonElement) void save();
-  };
+  button.onclick = save;
   form.onsubmit = (event) => {
     event.preventDefault();
     void save();
