@@ -5,8 +5,8 @@ import { type ExternalFileMetadata, externalFileMetadata } from "../outbox/large
 import { isCurrentIdentity } from "../store/device-record";
 import { largeHistoryPath } from "../store/downloaded-files";
 import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
-import { attachmentKey } from "../worker/deleted-message-cache";
 import { isMessageGone } from "../worker/gone-message";
+import { attachmentKey } from "../worker/offline-policy";
 import { refusal } from "./large-file-refusal";
 
 /** Keeps the notes that say which large file of this device belongs to which sent message. */

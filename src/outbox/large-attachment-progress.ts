@@ -80,3 +80,5 @@ export function createLargeAttachmentProgress({ queue, getOwner, onMove }: Large
     },
   };
 }
+
+export type LargeAttachmentProgress = ReturnType<typeof createLargeAttachmentProgress>;

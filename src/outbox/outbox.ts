@@ -6,7 +6,7 @@ import type { ChatAddress } from "../model/chat-address";
 import * as offlineStore from "../store/offline-store";
 import { registerBackgroundMessages } from "./background-message-sync";
 import { waitsForNetwork } from "./held-message";
-import { createLargeAttachmentProgress, type UploadProgress } from "./large-attachment-progress";
+import type { LargeAttachmentProgress, UploadProgress } from "./large-attachment-progress";
 import { createMessageOutbox } from "./message-outbox";
 import type { MessageQueueChange, MessageQueueController } from "./message-queue-controller";
 import { bindMessageQueueRecovery, type MessageQueueRecovery } from "./message-queue-recovery";
@@ -35,11 +35,8 @@ export function createOutbox(options: OutboxOptions) {
   const view = createMessageQueueView({ store });
 
   const takenBack = createTakenBack({ queue: controller.queue, store, notice });
-  const progress = createLargeAttachmentProgress({
-    queue: controller.queue,
-    getOwner,
-    onMove: () => recovery?.moveOn(),
-  });
+  /** Undefined until a large file is on its way. */
+  let progress: LargeAttachmentProgress | undefined;
   let recovery: MessageQueueRecovery | null = null;
 
   /** Draws anew what the page shows of the queue. */
@@ -54,7 +51,7 @@ export function createOutbox(options: OutboxOptions) {
     if (change.type === "cancelled") takenBack.tell(change.entry);
     if (change.type === "sync") {
       recovery?.follow(change);
-      if (change.error !== undefined) progress.rest();
+      if (change.error !== undefined) progress?.rest();
       if (change.error !== undefined) void tellTrouble(change);
       else delete findStatus()?.dataset.trouble;
       if (change.result.sent > 0 && getChat()) refreshMessages().catch(unheard);
@@ -152,10 +149,17 @@ export function createOutbox(options: OutboxOptions) {
     return view.read({ owner, ...address, messages, files, entries: await controller.queue.read(owner) });
   }
 
+  async function paintProgress(report: UploadProgress): Promise<void> {
+    const { createLargeAttachmentProgress } = await import("./large-attachment-progress");
+    const onMove = () => recovery?.moveOn();
+    progress ??= createLargeAttachmentProgress({ queue: controller.queue, getOwner, onMove });
+    await progress.paintLargeAttachmentProgress(report);
+  }
+
   return {
     onChange,
     /** Shows how far the upload of a large file is. */
-    showProgress: (report: UploadProgress) => void progress.paintLargeAttachmentProgress(report).catch(unheard),
+    showProgress: (report: UploadProgress) => void paintProgress(report).catch(unheard),
     scheduleQueuedBackground,
     syncQueuedMessages,
 
@@ -174,7 +178,7 @@ export function createOutbox(options: OutboxOptions) {
       syncQueue: () => void syncQueuedMessages(),
       outbox,
       readQueued,
-      uploadLabel: progress.largeAttachmentProgressLabel,
+      uploadLabel: (id: string) => progress?.largeAttachmentProgressLabel(id) ?? null,
     },
 
     /** Reads the messages of all conversations that the server doesn't have yet. */

@@ -22,8 +22,6 @@ import * as offlineStore from "../store/offline-store";
 import { setLocationOwner } from "../territory/location-owner";
 import { loadSearchPreferences } from "../territory/search-preferences";
 import { createConversation } from "../thread/conversation";
-import { createGroupThreadAccess } from "../thread/group-thread-access";
-import { clearDeletedMessageCaches } from "../worker/deleted-message-cache";
 import { rememberMessageAction } from "../worker/offline-message-marks";
 import { createThreadOfflineAccess } from "../worker/thread-offline-access";
 import { createApi } from "./api";
@@ -59,14 +57,16 @@ const api = createApi({
   offlineEpoch: offlineStore.offlineEpoch,
   rememberAction: (mark) => rememberMessageAction(offlineStore, mark),
   async clearCopies({ message, ...conversation }) {
-    const { withLargeCopies } = await onDemand(import("../large-files/large-copies"));
+    const [{ withLargeCopies }, { clearDeletedMessageCaches }] = await onDemand(
+      Promise.all([import("../large-files/large-copies"), import("../worker/deleted-message-cache")]),
+    );
     const store = withLargeCopies(offlineStore);
     await clearDeletedMessageCaches({ ...conversation, store, messages: [message], confirmed: true });
   },
   notice,
-  watchGroup: (owner, target) => groupAccess.ensureGroupThreadAccess(owner, target),
+  watchGroup: (owner, target) => conversation.watchGroup(owner, target),
   onInbox(owner, rows) {
-    groupAccess.followRows(owner, rows);
+    conversation.followRows(owner, rows);
     // photos can wait until the list is shown
     setTimeout(showPhotos, 0, owner, rows);
   },
@@ -153,6 +153,7 @@ const conversation = createConversation({
     return openChatCards(app);
   },
   app,
+  access,
   depart: router.depart,
   saveScreen: screenResume.save,
   rememberNavigationHistory: router.rememberNavigationHistory,
@@ -160,20 +161,12 @@ const conversation = createConversation({
   renderChatList: () => chatList.renderChatList(),
   changeRow: (id, fields) => chatList.changeRow(id, fields),
 });
-const groupAccess = createGroupThreadAccess({
-  app,
-  access,
-  closeConversation: conversation.closeConversation,
-  openChat: (id) => conversation.openChat(id),
-});
 const chatList = createChatList({
   app,
   main,
   openChat: conversation.openChat,
   needProfile,
-  refreshMessages: async () => {
-    if (!(await groupAccess.reopen())) await conversation.refreshMessages();
-  },
+  refreshMessages: conversation.refreshMessages,
   hasScreen: router.hasScreen,
   readWaiting: outbox.readWaiting,
   getMissedCalls: () => missedCalls?.get() ?? null,

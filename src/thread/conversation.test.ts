@@ -117,6 +117,7 @@ async function setUp(more: Partial<ConversationOptions> = {}) {
   });
   const conversation = createConversation({
     app,
+    access: { denied: async () => false, unlock: async () => true },
     depart: async () => true,
     saveScreen: () => undefined,
     rememberNavigationHistory: () => undefined,

@@ -7,7 +7,8 @@ import type { ChatAddress } from "../model/chat-address";
 import type { ChatMessage, InboxRow } from "../model/chat-records";
 import type { createThreadParts, ThreadPartsOptions } from "./thread-parts";
 
-export interface ConversationOptions extends Omit<ThreadPartsOptions, "publish" | "leave" | "getOpened"> {
+export interface ConversationOptions
+  extends Omit<ThreadPartsOptions, "publish" | "leave" | "getOpened" | "closeConversation" | "openChat"> {
   /**
    * Leaves the current screen, after saving the reading place. Returns false if a newer departure has replaced this
    * one.
@@ -41,7 +42,14 @@ export function createConversation(options: ConversationOptions) {
       // browsers may remember a failed import, so that only a reload can try again
       throw new Error("Переписка не загрузилась. Проверьте интернет и обновите страницу.");
     });
-    parts ??= code.createThreadParts({ ...options, leave, publish, getOpened: () => opened });
+    parts ??= code.createThreadParts({
+      ...options,
+      leave,
+      publish,
+      getOpened: () => opened,
+      closeConversation,
+      openChat,
+    });
     return parts;
   }
 
@@ -138,8 +146,16 @@ export function createConversation(options: ConversationOptions) {
       return (opened?.isOpen() && parts?.seenMissedCalls(opened)) || [];
     },
 
+    /** Watches whether the user still has access to a group. To be called with each page of it. */
+    watchGroup: (owner: string, group: string): void => parts?.groupAccess.ensureGroupThreadAccess(owner, group),
+    /** Learns from the chat list whether a group is back whose access has ended. */
+    followRows: (owner: string, rows: readonly unknown[]): void => parts?.groupAccess.followRows(owner, rows),
+
     async refreshMessages(): Promise<void> {
-      if (!opened) return;
+      if (!opened) {
+        await parts?.groupAccess.reopen();
+        return;
+      }
       // the theme may have been changed on another device of this account
       if (opened.isOpen()) drawTheme(opened.pane);
       await parts?.refresh(opened);

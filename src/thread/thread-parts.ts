@@ -29,6 +29,7 @@ import * as offlineStore from "../store/offline-store";
 import { bindChatContentZoom } from "./chat-content-zoom";
 import { chatScreen } from "./chat-screen";
 import { installDemoAvatarViewer } from "./demo-avatar-viewer";
+import { createGroupThreadAccess, type GroupThreadAccessOptions } from "./group-thread-access";
 import type { JumpToMessage } from "./message-jump";
 import { createPageFollowUp, type PageFollowUpOptions } from "./page-follow-up";
 import { historyOf, isElsewhere } from "./shown-history";
@@ -49,7 +50,8 @@ export interface ThreadPartsOptions
     Pick<PageFollowUpOptions, "reconcile" | "renderChatList">,
     Pick<ThreadDrawingOptions, "uploadLabel" | "queuedControls" | "queuedMedia" | "getMissedCalls" | "publish">,
     Pick<WaitingMessagesOptions, "readQueued">,
-    Pick<ChatSettingsOptions, "changeRow"> {
+    Pick<ChatSettingsOptions, "changeRow">,
+    GroupThreadAccessOptions {
   app: App;
   /** Removes drafts that the queue is already sending. */
   clearQueuedDrafts: (owner: string, address: ChatAddress) => Promise<void>;
@@ -182,6 +184,7 @@ export function createThreadParts(options: ThreadPartsOptions) {
   }
 
   return {
+    groupAccess: createGroupThreadAccess(options),
     savePlace: threadWindow.savePlace,
     refresh: history.refresh,
     refreshQueued: waiting.refresh,

@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import { uuid } from "../kit/ids";
 import { createOfflineStore } from "../store/offline-store";
-import { attachmentKey, clearDeletedMessageCaches } from "./deleted-message-cache";
+import { clearDeletedMessageCaches } from "./deleted-message-cache";
+import { attachmentKey } from "./offline-policy";
 
 const sound = { owner: "anna", epoch: 0, scope: "chat", target: "c1", messages: ["m1"], confirmed: true };
 

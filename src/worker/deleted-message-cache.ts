@@ -3,7 +3,7 @@ import { ApiError } from "../kit/request-json";
 import { isCurrentIdentity } from "../store/device-record";
 import type { OfflineStore, RemovedFiles } from "../store/offline-store";
 import type { MarkedConversation } from "./offline-message-marks";
-import { offlineCacheKey } from "./offline-policy";
+import { attachmentKey } from "./offline-policy";
 
 export interface DeletedMessages extends MarkedConversation {
   store: Pick<OfflineStore, "offlineIdentity" | "inspectDownloadedChatFiles" | "removeDownloadedChatFiles">;
@@ -12,10 +12,6 @@ export interface DeletedMessages extends MarkedConversation {
   /** Whether the server itself has said that they are deleted. */
   confirmed: boolean;
 }
-
-/** Where the copy of a message's attachment lies. */
-export const attachmentKey = (scope: string, target: string, message: string): string =>
-  offlineCacheKey(`/api/chat-file?${new URLSearchParams({ scope, target, message })}`);
 
 /** Removes the copies of attachments whose messages are gone. A refusal has the status 409 and leaves every copy. */
 export async function clearDeletedMessageCaches({

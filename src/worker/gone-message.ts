@@ -1,7 +1,7 @@
 import type { RecordStore } from "../store/offline-store";
-import { attachmentKey } from "./deleted-message-cache";
 import { hasFileEnded } from "./expiring-files";
 import { loadMarks, type MarkedConversation } from "./offline-message-marks";
+import { attachmentKey } from "./offline-policy";
 
 /**
  * Whether the file of a message has gone with it, as far as this device knows. Also true when the account has changed.

@@ -1,9 +1,10 @@
 import { isId } from "../kit/ids";
 import { isRecord } from "../kit/records";
 import type { OfflineStore } from "../store/offline-store";
-import { attachmentKey, clearDeletedMessageCaches } from "./deleted-message-cache";
+import { clearDeletedMessageCaches } from "./deleted-message-cache";
 import { noteExpiringFiles } from "./expiring-files";
 import { type MarkedConversation, rememberDeletedMessages } from "./offline-message-marks";
+import { attachmentKey } from "./offline-policy";
 
 export type NewsStore = Pick<
   OfflineStore,

@@ -40,6 +40,10 @@ export function offlineCacheKey(address: string | URL): string {
   return query ? `${pathname}?${query}` : pathname;
 }
 
+/** Where the copy of a message's attachment lies. */
+export const attachmentKey = (scope: string, target: string, message: string): string =>
+  offlineCacheKey(`/api/chat-file?${new URLSearchParams({ scope, target, message })}`);
+
 const jsonHeaders = () => ({
   "content-type": "application/json;charset=utf-8",
   "cache-control": "no-store",
