@@ -1,6 +1,7 @@
 import type { Api } from "../app/app";
 import { withDeadline } from "../kit/deadline";
 import { reportFault } from "../kit/faults";
+import { heldNames, holdName } from "../kit/held-names";
 import { uuid } from "../kit/ids";
 import { pause } from "../kit/pause";
 import { statusOf } from "../kit/records";
@@ -26,7 +27,7 @@ const longestPauseMs = 5000;
 /** By then the service has ended the call by itself. */
 const longestMs = 120_000;
 
-const lockOf = (owner: string) => `quilba-call-${owner}-`;
+const nameOf = (owner: string) => `quilba-call-${owner}-`;
 
 /**
  * Tells the service that calls are over, until it has heard it: without that the other phone rings on, and this account
@@ -55,14 +56,7 @@ export function createCallEnds({ api, onHeard }: CallEndsOptions) {
 
   return {
     /** Lets the other windows know that this one has a call, until the returned function is called or the page dies. */
-    hold(owner: string): () => void {
-      let release = () => {};
-      const released = new Promise<void>((resolve) => {
-        release = resolve;
-      });
-      void navigator.locks.request(lockOf(owner) + thisWindow, () => released);
-      return release;
-    },
+    hold: (owner: string): (() => void) => holdName(nameOf(owner) + thisWindow),
 
     async tell(end: CallEnd): Promise<void> {
       const { id } = end;
@@ -98,8 +92,8 @@ export function createCallEnds({ api, onHeard }: CallEndsOptions) {
      * there: its page has died.
      */
     async isAlone(owner: string): Promise<boolean> {
-      const { held = [] } = await navigator.locks.query();
-      return !held.some(({ name = "" }) => name.startsWith(lockOf(owner)) && !name.endsWith(thisWindow));
+      const held = await heldNames();
+      return !held.some((name) => name.startsWith(nameOf(owner)) && !name.endsWith(thisWindow));
     },
   };
 }

@@ -1,4 +1,5 @@
 import type { Chain } from "../kit/chain";
+import { heldNames, holdName } from "../kit/held-names";
 import { recordingOf } from "../store/file-departure";
 import { SMALL_ATTACHMENT_BYTES } from "../store/kept-file";
 
@@ -27,12 +28,11 @@ export interface CaptureSteps<Copy> extends Omit<CaptureRecoveryHandle<Copy>, "c
 export const isRecording = (file: Blob, kind: "audio" | "video"): boolean =>
   file.type.startsWith(`${kind}/`) && file.size > 0 && file.size <= SMALL_ATTACHMENT_BYTES;
 
-const lockOf = (token: string) => `quilba-recording-${token}`;
+const nameOf = (token: string) => `quilba-recording-${token}`;
 
 /** Whether some window is still making the recording that this revision is a copy of. */
 export async function isBeingRecorded(revision: string): Promise<boolean> {
-  const { held = [] } = await navigator.locks.query();
-  return held.some(({ name }) => name === lockOf(recordingOf(revision)));
+  return (await heldNames()).includes(nameOf(recordingOf(revision)));
 }
 
 /** Runs the steps of one recording in order, and takes no snapshot after its end. */
@@ -42,12 +42,8 @@ export function createCaptureHandle<Copy>(
 ): CaptureRecoveryHandle<Copy> {
   let isOpen = true;
   let count = 0;
-  let end = () => {};
-  const ended = new Promise<void>((resolve) => {
-    end = resolve;
-  });
-  // while this lock is held, other windows don't offer to recover the copy
-  void navigator.locks.request(lockOf(token), () => ended);
+  // while the name is held, other windows don't offer to recover the copy
+  const end = holdName(nameOf(token));
   return {
     token,
     async checkpoint(file) {
