@@ -3,7 +3,6 @@ import { isReadOnly } from "../chats/channel-compose-policy";
 import { byOpening, type OpenThread } from "../chats/open-thread";
 import { createChain } from "../kit/chain";
 import { unheard } from "../kit/faults";
-import { isRecord } from "../kit/records";
 import { entrust } from "../outbox/entrusted-texts";
 import type { QueuedMessageRow } from "../outbox/message-queue-view";
 import { messageId, type OutgoingMessage } from "../outbox/outgoing-message";
@@ -11,6 +10,9 @@ import { type ClaimedDevice, claimDeviceOfPage } from "../store/device-claim";
 import { type ComposerAttachment, type ComposerAttachments, fieldsOf } from "./composer-attachment";
 import type { GetLargeFiles } from "./composer-files";
 import type { ThreadDrafts } from "./thread-drafts";
+
+/** "sent": it has arrived before it could wait in the queue. */
+type Taken = { entry?: { status?: string } } | undefined;
 
 export interface MessageSendingOptions {
   app: App;
@@ -58,9 +60,6 @@ function waitingRow(
     ...(attachment?.isLarge && { largeAttachment: true, fileBytes: attachment.file.size }),
   };
 }
-
-/** Whether the message has arrived before it could wait in the queue. */
-const isSent = (taken: unknown): boolean => isRecord(taken) && isRecord(taken.entry) && taken.entry.status === "sent";
 
 export function createMessageSending(options: MessageSendingOptions) {
   const { app, device, enqueue, getLargeFiles, drafts, attachments, showLeaving, refreshQueued, renderChatList } =
@@ -137,9 +136,9 @@ export function createMessageSending(options: MessageSendingOptions) {
     // the user may be reading older messages or searching, and must see the new message
     options.showNewest(thread).catch(unheard);
     renderChatList();
-    let taken: unknown;
+    let taken: Taken;
     try {
-      taken = await queued;
+      taken = (await queued) as Taken;
     } catch (error) {
       drafts.putBack(thread, sent);
       // with a file that was chosen since, it is another message
@@ -150,7 +149,7 @@ export function createMessageSending(options: MessageSendingOptions) {
     }
     thread.life.own(() => URL.revokeObjectURL(attachment?.url ?? ""));
     if (app.getOwner() !== owner) return;
-    if (isSent(taken)) {
+    if (taken?.entry?.status === "sent") {
       await options.readPage(thread).catch(unheard);
       return hideLeaving();
     }

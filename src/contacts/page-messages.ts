@@ -67,7 +67,7 @@ export function createPageMessages(owner: string) {
   }
 
   return {
-    enqueue: controller.enqueueOther,
+    enqueue: controller.take,
     sendNow,
     /** Answers true when the server has the message, and false when the user has cancelled it. */
     async send(message: Omit<OutgoingMessage, "owner">, onTrouble: Watch["onTrouble"]): Promise<boolean> {

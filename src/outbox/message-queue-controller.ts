@@ -1,4 +1,4 @@
-import { orElse, reportFault, unheard } from "../kit/faults";
+import { orElse, reportFault } from "../kit/faults";
 import { onDemand } from "../kit/on-demand";
 import { isOutOfRoom } from "../kit/records";
 import type { ChatAddress, ChatScope } from "../model/chat-address";
@@ -38,23 +38,6 @@ export interface MessageQueueControllerOptions extends Partial<Omit<MessageSettl
 }
 
 export type MessageQueueController = ReturnType<typeof createMessageQueueController>;
-
-const otherSend = (text: string) => new Error(`Есть прежняя неподтверждённая отправка${text}`);
-
-/**
- * Fails when an older send is unsettled and this is another message. The same message may go out: its old id prevents a
- * double.
- */
-function checkSameSend(message: OutgoingMessage, legacy: LegacyOutboxSend): void {
-  if (message.externalFile)
-    throw otherSend(". Большое вложение сохранено отдельно; сначала проверьте прежнюю отправку.");
-  if (message.replyTo) throw otherSend(" без цитаты. Сначала проверьте её; новый ответ сохранён в черновике.");
-  const isSame =
-    message.revision === legacy.revision &&
-    message.body.trim() === legacy.body.trim() &&
-    (message.media ?? null) === legacy.media;
-  if (!isSame) throw otherSend(". Сначала проверьте её; новый текст сохранён в черновике.");
-}
 
 export function createMessageQueueController({
   store = offlineStore,
@@ -104,7 +87,7 @@ export function createMessageQueueController({
     const { owner, scope, target } = message;
     const older = await legacy.read(owner, scope, target);
     const isUnsettled = older?.status === "pending";
-    if (isUnsettled) checkSameSend(message, older);
+    if (isUnsettled) (await onDemand(import("./older-send"))).checkSameSend(message, older);
     return (
       (isUnsettled && (await adopt(owner, message, older, epoch, message.attachmentRevision ?? undefined))) ||
       (await queue.enqueue({ ...message, epoch }))
@@ -137,21 +120,17 @@ export function createMessageQueueController({
     const epoch = await captureEpoch(owner, message.epoch);
     const { sendUnstored } = await onDemand(import("./unstored-message"));
     await runsOf(owner).send();
-    const entry = await sendUnstored(message, transportFactory({ owner }));
-    // the device may have an earlier version of the text
-    if (entry.status === "sent") await clearDrafts(owner, epoch, [entry]).catch(unheard);
-    return entry;
+    return sendUnstored(message, transportFactory({ owner }), (sent) => clearDrafts(owner, epoch, [sent]));
   }
 
-  async function take(message: OutgoingMessage) {
-    const { owner } = message;
+  async function storeOrSend(message: OutgoingMessage) {
     try {
       const stored = await queue.enqueueNew(message);
       if (stored) return { entry: stored, epoch: message.epoch ?? 0 };
-      const epoch = await captureEpoch(owner, message.epoch);
+      const epoch = await captureEpoch(message.owner, message.epoch);
       return { entry: await enqueueAgain(message, epoch), epoch };
     } catch (error) {
-      return { entry: await sendInstead(message, error), epoch: await captureEpoch(owner, message.epoch) };
+      return { entry: await sendInstead(message, error), epoch: message.epoch ?? 0 };
     }
   }
 
@@ -164,7 +143,7 @@ export function createMessageQueueController({
      */
     async enqueue(message: OutgoingMessage) {
       const { owner, scope, target } = message;
-      const { entry, epoch } = await take(message);
+      const { entry, epoch } = await storeOrSend(message);
       if (!(await isCurrent(owner, epoch))) return { entry, cleanupPending: true };
       if (entry.status === "cancelled" || entry.status === "cancel_requested")
         throw new Error("Эта отправка отменена. Измените сообщение, чтобы создать новую отправку.");
@@ -185,7 +164,7 @@ export function createMessageQueueController({
     },
 
     /** The same for a message that was written elsewhere than in its conversation: its draft is the caller's business. */
-    enqueueOther: async (message: OutgoingMessage): Promise<QueuedMessage | MessageReceiptProof> =>
+    take: async (message: OutgoingMessage): Promise<QueuedMessage | MessageReceiptProof> =>
       queue.enqueue(message).catch((error: unknown) => sendInstead(message, error)),
 
     /** Clears the drafts of queued messages. A page may have ended between storing a message and clearing its draft. */

@@ -1,3 +1,4 @@
+import { unheard } from "../kit/faults";
 import { statusOf } from "../kit/records";
 import type { MessageTransport } from "./message-runs";
 import { checkOutgoing, newEntry, type OutgoingMessage } from "./outgoing-message";
@@ -19,14 +20,18 @@ export function takenNowhere(cause: unknown): unknown {
 export async function sendUnstored(
   message: OutgoingMessage,
   { upload, send }: Pick<MessageTransport, "upload" | "send">,
+  clearDrafts: (sent: QueuedMessage) => Promise<void>,
 ): Promise<QueuedMessage> {
   const entry = newEntry(message, checkOutgoing(message));
   const { file } = message;
   try {
-    const media = file && entry.file ? await upload(file, { ...entry.file, uploadId: entry.id }) : entry.media;
-    const { cancelled } = await send({ ...entry, media });
-    return { ...entry, media, deliveredMedia: media, status: cancelled ? "cancelled" : "sent" };
+    if (file && entry.file) entry.media = await upload(file, { ...entry.file, uploadId: entry.id });
+    const { cancelled } = await send(entry);
+    entry.status = cancelled ? "cancelled" : "sent";
   } catch (error) {
     throw takenNowhere(error);
   }
+  // the device may have an earlier version of the text
+  if (entry.status === "sent") await clearDrafts(entry).catch(unheard);
+  return entry;
 }

@@ -113,7 +113,7 @@ const app: App = {
   main,
   hasScreen: router.hasScreen,
   queue: {
-    enqueue: (message) => largeFiles.controller.enqueueOther(message),
+    enqueue: (message) => largeFiles.controller.take(message),
     sendNow: () => outbox.sendNow(),
   },
   press: (data) => press(data),

@@ -45,7 +45,7 @@ function open() {
     store,
     drafts,
     attachments,
-    queue: { enqueue: controller.enqueueOther },
+    queue: { enqueue: controller.take },
     resolveChat,
   });
   const form = createStatusReplyForm({ owner, post, drafts, attachments, sender, life });
