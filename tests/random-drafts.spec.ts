@@ -99,7 +99,9 @@ async function act(
     return true;
   }
   if (kind === "send" && text) {
-    await page.locator("#sendForm [type=submit]").click();
+    // the other device may have just sent it, and then there is nothing to press
+    const button = page.locator("#sendForm [type=submit]");
+    await button.click({ timeout: 3000 }).catch(() => undefined);
     await expect(field).toHaveValue("");
   }
   if (kind === "delete") {
