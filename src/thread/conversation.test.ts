@@ -123,7 +123,7 @@ async function setUp(more: Partial<ConversationOptions> = {}) {
     rememberNavigationHistory: () => undefined,
     needProfile: () => true,
     renderChatList: () => undefined,
-    changeRow: () => undefined,
+    changeRow: (id, fields) => Object.assign(state.chats.find((row) => row.id === id) ?? {}, fields),
     receipts: { observe: async () => 0 },
     enqueue: async () => undefined,
     getLargeFiles: async () => expect.fail("nobody has chosen a large file"),
@@ -700,6 +700,38 @@ test("a place that the server doesn't take isn't told with each refresh, a new o
   server.threads.c1?.push(message(4));
   await refreshMessages();
   expect(told.at(-1)).toBe(message(4).created);
+});
+
+test.each([
+  ["receipts", { demoReceipts: 1 }, "demo-receipts"],
+  ["places", {}, "chat-options"],
+])("whoever looks only for a moment has read what he saw; the server takes %s", async (_, capabilities, path) => {
+  const { api } = server;
+  let answer = (_reply: unknown) => {};
+  const told: string[] = [];
+  server.api = async (asked, body) => {
+    if (body === undefined)
+      return { ...Object(await api(asked)), capabilities: { windowedHistory: 1, ...capabilities } };
+    told.push(asked);
+    return new Promise((resolve) => {
+      answer = resolve;
+    });
+  };
+  // the device is still busy with the page when the reader goes
+  const reconcile = () => new Promise(() => {});
+  const { openChat, flushThreadPosition, closeConversation } = await setUp({ reconcile, receipts: undefined });
+  const newest = message(3).created;
+  const row = { ...state.chats[0], unread: 3, read_at: start, updated: newest } as InboxRow;
+  state.chats = [row];
+  void openChat("c1");
+  await vi.waitFor(() => expect(texts()).toHaveLength(3));
+  await flushThreadPosition();
+  closeConversation();
+  state.chat = null;
+  expect(told).toEqual([path]);
+  answer({ ok: true, readAt: newest });
+  await vi.waitFor(() => expect(state.chats[0]).toMatchObject({ unread: 0, read_at: newest }));
+  expect(told).toHaveLength(1);
 });
 
 test("a search shows what the server finds, and its end the conversation again", async () => {

@@ -86,7 +86,7 @@ export function createDemoReceiptClient({
       const messages = visible ? slice.filter((id) => visible.has(id)) : slice;
       if (messages.length === 0) continue;
       const reply = await send({ action: "ack", scope: at.scope, target: at.target, messages, state }, at.owner);
-      if (!isCurrent(at)) return false;
+      if (context !== at) return false;
       if (!isRecord(reply) || reply.ok !== true) throw new Error("not confirmed");
       if (Number.isSafeInteger(reply.readAt)) readAt = Math.max(readAt, Number(reply.readAt));
       for (const id of messages) {

@@ -5,7 +5,7 @@ import { counted } from "../kit/formats";
 import { isRecord } from "../kit/records";
 import type { ChatMessage, InboxRow, ThreadPage } from "../model/chat-records";
 import type { ReceiptContext } from "./demo-receipt-client";
-import { isElsewhere } from "./shown-history";
+import { historyOf, isElsewhere } from "./shown-history";
 import type { CardsFollowing } from "./thread-cards";
 import { showStatus } from "./thread-status";
 import { visibleThreadReadAt } from "./thread-visible-receipts";
@@ -21,14 +21,14 @@ export interface PageFollowUpOptions {
   followDraft: (thread: OpenThread) => Promise<void>;
   cards: Pick<CardsFollowing, "pageCame">;
   getRow: (thread: OpenThread) => InboxRow | undefined;
-  renderChatList: () => void;
+  changeRow: (id: string, fields: Partial<InboxRow>) => void;
 }
 
 const dayMs = 86_400_000;
 
 /** Updates everything around the messages after a page has been loaded: status, cards, queue, draft and receipts. */
 export function createPageFollowUp(options: PageFollowUpOptions) {
-  const { app, receipts, reconcile, reconcilePendingSend, refreshQueued, getRow, renderChatList } = options;
+  const { app, receipts, reconcile, reconcilePendingSend, refreshQueued, getRow, changeRow } = options;
 
   /**
    * The messages after the last refresh, the number of refreshes since they have changed, and the place that the server
@@ -62,38 +62,43 @@ export function createPageFollowUp(options: PageFollowUpOptions) {
     if (banner.textContent !== text) banner.textContent = text;
   }
 
-  /** Shows up to when the server counts the conversation as read. */
-  function showRead(thread: OpenThread, page: ThreadPage, readAt: number): void {
-    const row = getRow(thread);
-    if (!row || readAt <= (row.read_at ?? 0)) return;
-    row.read_at = readAt;
-    if (readAt >= (page.messages.at(-1)?.created ?? 0) && readAt >= (row.updated ?? 0)) row.unread = 0;
-    renderChatList();
-  }
-
-  /** Tells the server up to which message the user has read. What got lost isn't repeated with each refresh. */
-  async function acknowledgePlace(
-    thread: OpenThread,
-    page: ThreadPage,
-    { mayRepeat, isCurrent }: { mayRepeat: boolean; isCurrent: () => boolean },
-  ): Promise<void> {
-    const { owner, address } = thread;
+  /** The place up to which the user sees something new; 0 if there is nothing. */
+  function newPlaceInView(thread: OpenThread): number {
     const { messages } = app.state;
     const known = getRow(thread)?.read_at ?? 0;
     // without newer messages, the slow measuring of rows isn't needed
-    if (!messages.some((message) => message.created > known)) return;
-    const seen = visibleThreadReadAt({ element: thread.part("messages"), messages, searching: isElsewhere(thread) });
+    if (!messages.some((message) => message.created > known)) return 0;
+    return visibleThreadReadAt({ element: thread.part("messages"), messages, searching: isElsewhere(thread) });
+  }
+
+  /** Shows up to when the server counts the conversation as read, also in the list to which the user has gone back. */
+  function showRead(thread: OpenThread, page: ThreadPage, readAt: number): void {
+    const row = app.getOwner() === thread.owner ? getRow(thread) : undefined;
+    if (!row || readAt <= (row.read_at ?? 0)) return;
+    const isAllRead = readAt >= (page.messages.at(-1)?.created ?? 0) && readAt >= (row.updated ?? 0);
+    changeRow(row.id, { read_at: readAt, ...(isAllRead && { unread: 0 }) });
+  }
+
+  /**
+   * Tells the server what the user sees now; by the time of an answer he may have left. With `isWorthIt` false it tells
+   * only of a new place: what got lost isn't repeated with each refresh.
+   */
+  async function acknowledge(thread: OpenThread, page: ThreadPage, isWorthIt: boolean): Promise<void> {
+    const { owner, address } = thread;
+    const seen = newPlaceInView(thread);
+    if (isWorthIt) showRead(thread, page, await receipts.observe(page, { owner, ...address }));
     const last = followed(thread);
-    if (seen <= known || (seen === last.told && !mayRepeat)) return;
+    if (app.getOwner() !== owner || seen <= (getRow(thread)?.read_at ?? 0)) return;
+    if (seen === last.told && !isWorthIt) return;
     last.told = seen;
     const body = { ...address, action: "read_at", value: seen };
-    const reply = await app.api("chat-options", body, owner).catch(orElse(null));
-    if (!isCurrent() || !isRecord(reply) || reply.ok !== true) return;
+    const reply = await app.api("chat-options", body, owner, { outlivesPage: true }).catch(orElse(null));
+    if (!isRecord(reply) || reply.ok !== true) return;
     showRead(thread, page, Number.isSafeInteger(reply.readAt) ? Number(reply.readAt) : seen);
   }
 
-  return async (thread: OpenThread, page: ThreadPage, isCurrent: () => boolean): Promise<void> => {
-    const { owner, address } = thread;
+  async function follow(thread: OpenThread, page: ThreadPage, isCurrent: () => boolean): Promise<void> {
+    const { owner } = thread;
     showTtl(thread, page.ttl);
     showStatus(thread, page, app.state.messages.length);
     options.cards.pageCame(thread, page.cards);
@@ -107,12 +112,19 @@ export function createPageFollowUp(options: PageFollowUpOptions) {
       if (!isCurrent()) return;
       await refreshQueued(thread);
       await options.followDraft(thread);
-      if (!isCurrent()) return;
-      // last, because it measures the rows in view, which is cheap only after the page is painted
-      const readAt = await receipts.observe(page, { owner, ...address });
-      if (!isCurrent()) return;
-      showRead(thread, page, readAt);
     }
-    await acknowledgePlace(thread, page, { mayRepeat: isWorthIt, isCurrent });
+    // last, because it measures the rows in view, which is cheap only after the page is painted
+    if (isCurrent()) await acknowledge(thread, page, isWorthIt);
+  }
+
+  return {
+    follow,
+
+    /** To be called before the user goes: whoever looks only for a moment has read, too, before `follow` could tell it. */
+    async tellSeen(thread: OpenThread): Promise<void> {
+      const { session } = historyOf(thread);
+      const page = session?.canAcknowledge() ? session.page() : null;
+      if (page) await acknowledge(thread, page, true);
+    },
   };
 }

@@ -46,8 +46,8 @@ import { type HasUnfinishedPublication, offerUnfinishedPublication } from "./unf
 import { createWaitingMessages, type WaitingMessagesOptions } from "./waiting-messages";
 
 export interface ThreadPartsOptions
-  extends Pick<MessageSendingOptions, "enqueue" | "getLargeFiles" | "syncQueue">,
-    Pick<PageFollowUpOptions, "reconcile" | "renderChatList">,
+  extends Pick<MessageSendingOptions, "enqueue" | "getLargeFiles" | "renderChatList" | "syncQueue">,
+    Pick<PageFollowUpOptions, "reconcile">,
     Pick<ThreadDrawingOptions, "uploadLabel" | "queuedControls" | "queuedMedia" | "getMissedCalls" | "publish">,
     Pick<WaitingMessagesOptions, "readQueued">,
     Pick<ChatSettingsOptions, "changeRow">,
@@ -100,7 +100,7 @@ export function createThreadParts(options: ThreadPartsOptions) {
   const pendingSends = createPendingSends({ app, outbox, device, drafts, attachments, sentDraft: stored.sentDraft });
   const waiting = createWaitingMessages({ ...options, draw, readPage: (thread) => history.refresh(thread) });
   const threadWindow = createThreadWindow({ app, bookmarks, draw });
-  const followPage = createPageFollowUp({
+  const { follow, tellSeen } = createPageFollowUp({
     ...options,
     receipts,
     getRow,
@@ -113,7 +113,7 @@ export function createThreadParts(options: ThreadPartsOptions) {
     app,
     window: threadWindow,
     draw,
-    follow: followPage,
+    follow,
     onOlderPage: async ({ owner }, page) => {
       await options.reconcile(owner, page.localHistoryPath).catch(unheard);
     },
@@ -185,7 +185,11 @@ export function createThreadParts(options: ThreadPartsOptions) {
 
   return {
     groupAccess: createGroupThreadAccess(options),
-    savePlace: threadWindow.savePlace,
+    /** Keeps what the user has seen, before he goes. */
+    async savePlace(thread: OpenThread): Promise<void> {
+      tellSeen(thread).catch(unheard);
+      await threadWindow.savePlace(thread);
+    },
     refresh: history.refresh,
     refreshQueued: waiting.refresh,
     /** Draws the messages again, unless none have been loaded yet. */

@@ -21,7 +21,7 @@ export function createThreadReceipts({ api, state }: App, getOpened: () => OpenT
       const sight = { element: thread.part("messages"), searching: isElsewhere(thread) };
       return visibleReceiptIds({ ...sight, messages, owner: thread.owner });
     },
-    send: (body, owner) => api("demo-receipts", body, owner),
+    send: (body, owner) => api("demo-receipts", body, owner, { outlivesPage: true }),
   });
   const flush = () => void receipts.flush();
   document.addEventListener("visibilitychange", () => document.hidden || flush());
