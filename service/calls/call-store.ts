@@ -30,7 +30,13 @@ export const tables = `
   ) without rowid;
   create index if not exists calls_caller on calls (caller, created);
   create index if not exists calls_callee on calls (callee, created);
-  create index if not exists calls_running on calls (status) where finished is null;`;
+  create index if not exists calls_running on calls (status) where finished is null;
+  -- Devices in a call whose windows tell each other of it. Pages of earlier releases don't.
+  create table if not exists held_calls (
+    call text not null references calls (id) on delete cascade,
+    session text not null,
+    primary key (call, session)
+  ) without rowid;`;
 
 export interface Call {
   id: string;

@@ -86,16 +86,28 @@ test("whoever talks or rings is busy for others, and also for who calls back at 
 test("who calls anew has left what no window of this browser holds any more, and nothing else", async () => {
   const { anna, boris, vera, person, start, act, list } = openCalls();
   const phone = person("Анна");
-  const { id } = (await start(anna, boris)).body;
+  const { id } = (await start(anna, boris, { held: true })).body;
   await list(anna, id);
   expect((await start(phone, vera, { alone: true })).body.error).toBe(busy);
   expect((await start(boris, vera, { alone: true })).body.error).toBe(busy);
   expect((await start(anna, vera)).body.error).toBe(busy);
-  const next = await start(anna, boris, { alone: true });
+  const next = await start(anna, boris, { held: true, alone: true });
   expect((await list(boris)).map((call) => call.id)).toEqual([next.body.id]);
-  await act(boris, "accept", next.body.id, { answer });
+  await act(boris, "accept", next.body.id, { answer, held: true });
   expect((await start(boris, vera, { alone: true })).status).toBe(200);
   expect(await list(anna, next.body.id)).toEqual([]);
+});
+
+test("a talk in a window of the release before, which no other one can see, goes on when a new window calls", async () => {
+  const { anna, boris, vera, start, act, list } = openCalls();
+  const { id } = (await start(anna, boris)).body;
+  await list(anna, id);
+  expect((await start(anna, vera, { held: true, alone: true })).body.error).toBe(busy);
+  await act(boris, "accept", id, { answer, held: true });
+  expect((await start(anna, vera, { held: true, alone: true })).body.error).toBe(busy);
+  expect(await list(anna, id)).toEqual([expect.objectContaining({ id, status: "active" })]);
+  // the page of the other one is new, and has died
+  expect((await start(boris, vera, { held: true, alone: true })).status).toBe(200);
 });
 
 test("an answer that is sent twice is one; a second device with another one learns that it came late", async () => {

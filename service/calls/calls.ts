@@ -57,7 +57,7 @@ export function hourly(service: Service): void {
   endForgotten(service);
   const hourAgo = service.now() - 3_600_000;
   service.run("update calls set offer = '', answer = null where offer <> '' and finished < ?", hourAgo);
-  for (const table of ["call_upgrades", "call_restarts"]) {
+  for (const table of ["call_upgrades", "call_restarts", "held_calls"]) {
     service.run(`delete from ${table} where call in (select id from calls where finished < ?)`, hourAgo);
   }
 }
@@ -96,6 +96,11 @@ export function routes(app: Hono<Env>, service: Service): void {
     run("update calls set status = ?, finished = ? where id = ?", status, now(), id);
   }
 
+  /** Notes that the other windows of this browser know of the call as long as its page lives. */
+  function noteHeld(call: string, { held }: Form, { id }: Session): void {
+    if (held === true) run("insert or ignore into held_calls (call, session) values (?, ?)", call, id);
+  }
+
   function startCall(form: Form, caller: Session): Call {
     const { id: session, account } = caller;
     const peer = textOf(form.peer, 100);
@@ -111,10 +116,10 @@ export function routes(app: Hono<Env>, service: Service): void {
     endForgotten(service);
     // the reply to the start was lost, so nobody could end that call; the new one replaces it
     run("delete from calls where caller_session = ? and status = 'ringing' and seen = created", session);
-    // no window of this browser has a call, so the page of what it still has here has died
+    // no window of this browser holds a call, so the page of what one of them has held has died
     if (form.alone === true) {
       const left = all<Call>(
-        "select * from calls where finished is null and ? in (caller_session, callee_session)",
+        "select * from calls where finished is null and id in (select call from held_calls where session = ?)",
         session,
       );
       for (const call of left) end(call, {}, caller);
@@ -144,11 +149,13 @@ export function routes(app: Hono<Env>, service: Service): void {
         now: now(),
       },
     );
+    noteHeld(id, form, caller);
     countEvent(service, { kind: "call_start", section: mode });
     return findCall(service, id, account);
   }
 
-  function accept(call: Call, form: Form, { id: session, account }: Session): void {
+  function accept(call: Call, form: Form, callee: Session): void {
+    const { id: session, account } = callee;
     const answer = sdpOf(form.answer, "answer");
     if (account !== call.callee) throw new Refusal(403, "Ответить может только тот, кому звонят.");
     if (!isRunning(call)) throw callOver();
@@ -164,6 +171,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       now(),
       call.id,
     );
+    noteHeld(call.id, form, callee);
     countEvent(service, { kind: "call_accept", section: call.mode });
   }
 

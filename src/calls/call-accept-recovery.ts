@@ -19,7 +19,7 @@ export async function confirmCallAccept(
   api: Api,
   { id, owner, answer: { type, sdp }, isCurrent, timeoutMs = 8000 }: AcceptOptions,
 ): Promise<CallRecord> {
-  const body = { action: "accept", id, answer: { type, sdp } };
+  const body = { action: "accept", id, answer: { type, sdp }, held: true };
   const needCurrent = () => {
     if (!isCurrent()) throw new Error("Аккаунт или звонок изменился");
   };

@@ -55,7 +55,10 @@ export function createCallEnds({ api, onHeard }: CallEndsOptions) {
   }
 
   return {
-    /** Lets the other windows know that this one has a call, until the returned function is called or the page dies. */
+    /**
+     * Lets the other windows know that this one has a call, until the returned function is called or the page dies. The
+     * service hears with the call that it is `held`: what a page of an earlier release has isn't, and may go on unseen.
+     */
     hold: (owner: string): (() => void) => holdName(nameOf(owner) + thisWindow),
 
     async tell(end: CallEnd): Promise<void> {
@@ -88,8 +91,8 @@ export function createCallEnds({ api, onHeard }: CallEndsOptions) {
     isOver: (id: string): boolean => over.has(id),
 
     /**
-     * Whether no other window of this browser has a call. Then the service may take for over what this browser still has
-     * there: its page has died.
+     * Whether no other window of this browser has a call. Then the service may take for over what this browser has
+     * held there: its page has died.
      */
     async isAlone(owner: string): Promise<boolean> {
       const held = await heldNames();

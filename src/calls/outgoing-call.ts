@@ -49,7 +49,7 @@ export function createOutgoingCall(core: CallCore) {
     // an earlier call that isn't quite over would keep the line busy
     await core.ends.tellNow();
     const alone = await core.ends.isAlone(job.owner);
-    const body = { action: "start", peer, mode: job.mode, offer: { type, sdp }, alone, ...chat };
+    const body = { action: "start", peer, mode: job.mode, offer: { type, sdp }, held: true, alone, ...chat };
     const id = await register(job.owner, body);
     if (!id) throw new Error("Сервер не подтвердил вызов. Повторите звонок.");
     if (!active(job)) {
