@@ -260,25 +260,30 @@ export async function buildSite(out = join(root, "dist/site"), from = root) {
   return chunks;
 }
 
-/** Bundles the service into a few scripts, which start quickly, and copies the folders that it reads. */
-async function buildService(out = join(root, "dist/service")) {
+/**
+ * Bundles the service into a few scripts, which start quickly, and copies the folders that it reads. Its scripts come
+ * last of the whole build: `npm start` concludes from them that everything is there.
+ */
+async function buildService(chunks, out = join(root, "dist/service")) {
   rmSync(out, { recursive: true, force: true });
   const source = join(root, "service");
+  const isNoCode = (file) => extname(file) !== ".ts";
+  for (const folder of ["pages", "samples"])
+    cpSync(join(source, folder), join(out, folder), { recursive: true, filter: isNoCode });
+  for (const page of filesBelow(join(out, "pages"))) {
+    writeFileSync(page, joinPage(page));
+    if (extname(page) === ".html") hintModules(page, chunks);
+  }
   // the database is no script; the other packages would take longer to find than to read
   const external = /^(node:|better-sqlite3)/;
   const input = [join(source, "main.ts"), join(source, "running.ts")];
   const build = await rolldown({ input, platform: "node", tsconfig, external });
   await build.write({ dir: out, format: "esm", sourcemap: true });
   await build.close();
-  const isNoCode = (file) => extname(file) !== ".ts";
-  for (const folder of ["pages", "samples"])
-    cpSync(join(source, folder), join(out, folder), { recursive: true, filter: isNoCode });
-  for (const page of filesBelow(join(out, "pages"))) writeFileSync(page, joinPage(page));
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
   const started = performance.now();
-  const [chunks] = await Promise.all([buildSite(process.argv[2]), buildService()]);
-  for (const file of filesBelow(join(root, "dist/service/pages"))) hintModules(file, chunks);
+  await buildService(await buildSite(process.argv[2]));
   console.log(`Built in ${Math.round(performance.now() - started)} ms`);
 }

@@ -1,7 +1,16 @@
 // Checks this machine and installs what is missing. It uses only Node itself, because it runs before anything is
 // installed.
 import { execFileSync, spawnSync } from "node:child_process";
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { delimiter, join } from "node:path";
 
 /** The path of the first of these programs on PATH, or "". */
@@ -37,8 +46,8 @@ export function must(command, args, options) {
   if (status !== 0) process.exit(status);
 }
 
-/** Ends with a sentence about something that only the user can install. */
-function giveUp(sentence) {
+/** Ends with a sentence about something that only the user can change. */
+export function giveUp(sentence) {
   console.error(sentence);
   process.exit(1);
 }
@@ -48,18 +57,44 @@ export function requireNode() {
   if (Number(node.split(".")[0]) < 20) giveUp(`Node 20 or newer is needed; this is ${node}.`);
 }
 
-/** Installs the packages of the lock file. With an unchanged lock file and the same Node it does nothing. */
+/**
+ * Installs the packages of the lock file. With an unchanged lock file and the same Node it does nothing. They replace
+ * the old ones when all of them are there: without the network, or when somebody ends this process, the last version
+ * can still run.
+ */
 export function installPackages() {
-  const stamp = "node_modules/.quilba-installed";
+  const stamp = ".quilba-installed";
+  const next = "dist/packages";
   // better-sqlite3 is compiled for one generation of Node
   const wanted = `${process.versions.modules}\n${readFileSync("package-lock.json", "utf8")}`;
-  if (existsSync(stamp) && readFileSync(stamp, "utf8") === wanted) return;
-  console.log("Installing packages (the first time takes a minute or two)…");
-  if (run("npm", ["ci", "--no-audit", "--no-fund", "--loglevel=error"]) !== 0)
-    giveUp(
-      "The packages could not be installed. npm needs the network; where it finds no ready better-sqlite3, also make, a C++ compiler and Python.",
-    );
-  writeFileSync(stamp, wanted);
+  const isWhole = (folder) => existsSync(join(folder, stamp)) && readFileSync(join(folder, stamp), "utf8") === wanted;
+  const remove = (folder) => rmSync(folder, { recursive: true, force: true });
+  if (isWhole("node_modules")) return;
+  if (!isWhole(next)) {
+    console.log("Installing packages (the first time takes a minute or two)…");
+    // when only this process is killed, npm continues, and must not disturb the next attempt
+    const attempt = `${next}-${process.pid}`;
+    mkdirSync(attempt, { recursive: true });
+    for (const name of ["package.json", "package-lock.json", ".npmrc"])
+      if (existsSync(name)) copyFileSync(name, join(attempt, name));
+    if (run("npm", ["ci", "--no-audit", "--no-fund", "--loglevel=error"], { cwd: attempt }) !== 0) {
+      remove(attempt);
+      giveUp(
+        "The packages could not be installed. npm needs the network; where it finds no ready better-sqlite3, also make, a C++ compiler and Python.",
+      );
+    }
+    writeFileSync(join(attempt, "node_modules", stamp), wanted);
+    remove(next);
+    renameSync(join(attempt, "node_modules"), next);
+  }
+  try {
+    renameSync("node_modules", `${next}-old`);
+  } catch {
+    // there is none yet, or it belongs to the image of a container, from which folders can't be moved
+    remove("node_modules");
+  }
+  renameSync(next, "node_modules");
+  for (const name of readdirSync("dist")) if (name.startsWith("packages-")) remove(join("dist", name));
 }
 
 /** Whether packages can be installed without a question: as root on a system with apt. */

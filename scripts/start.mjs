@@ -1,9 +1,13 @@
 // `npm start`: installs, builds and runs the system. A second start repeats only what has changed.
 import { spawn } from "node:child_process";
-import { installPackages, installProgram, isStale, must, requireNode } from "./machine.mjs";
+import { giveUp, installPackages, installProgram, isStale, must, requireNode } from "./machine.mjs";
+import { tryPort } from "./port.mjs";
 import { startRelays } from "./relays.mjs";
 
 requireNode();
+// a service that is already running gives its pages from the folders that are renewed below
+const refusal = await tryPort(process.env.PORT || 8080);
+if (refusal) giveUp(refusal);
 installPackages();
 const sources = ["src", "service", "scripts", "operator.json", "package-lock.json"];
 if (isStale("dist/service/main.js", sources)) must(process.execPath, ["scripts/build.mjs"]);
