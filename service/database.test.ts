@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type Database from "better-sqlite3";
 import { expect, onTestFinished, test } from "vitest";
-import { faultOf, openDatabase, prepareTables } from "./database";
+import { faultOf, isOpenInOldForm, openDatabase, prepareTables } from "./database";
 
 const first = `
   create table if not exists people (id text primary key, role text check (role in ('cook')));
@@ -58,6 +58,16 @@ test("a step that fails changes nothing", () => {
   prepareTables(open(), first, []);
   expect(() => prepareTables(open(), second, [...steps, "nonsense"])).toThrow("nonsense");
   prepareTables(open(), second, steps);
+});
+
+test("tables don't change under a program that has them open", () => {
+  const folder = mkdtempSync(join(tmpdir(), "quilba-database-"));
+  const db = openFile(folder)();
+  prepareTables(db, first, []);
+  expect([isOpenInOldForm(folder, []), isOpenInOldForm(folder, steps)]).toEqual([false, true]);
+  db.exec("insert into people values ('olga', 'cook')");
+  db.close();
+  expect(isOpenInOldForm(folder, steps)).toBe(false);
 });
 
 test("a database that is opened again still writes through to the disk", () => {

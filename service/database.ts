@@ -83,6 +83,28 @@ export function faultOf(folder: string, steps = allSteps): string | null {
   }
 }
 
+/**
+ * Whether another program has the database open, although its tables are still to change. The first versions of the
+ * service didn't reserve their folder, and answer nothing any more when somebody changes the tables.
+ */
+export function isOpenInOldForm(folder: string, steps = allSteps): boolean {
+  const alone = new Database(fileIn(folder), { timeout: 0 });
+  try {
+    alone.pragma("locking_mode = exclusive");
+    alone.prepare("select 1 from sqlite_master").get();
+    return false;
+  } catch (error) {
+    // `faultOf` knows what to say of other errors
+    if (!(error instanceof Database.SqliteError) || error.code !== "SQLITE_BUSY") return false;
+  } finally {
+    alone.close();
+  }
+  const db = openFile(folder);
+  const version = Number(db.pragma("user_version", { simple: true }));
+  db.close();
+  return version < steps.length;
+}
+
 /** Creates the tables of a new database, or updates those of an older one, in one transaction. */
 export function prepareTables(db: Database.Database, tables: string, steps = allSteps): void {
   // otherwise a step that rebuilds a table would delete all rows that refer to it

@@ -1,6 +1,8 @@
+import type { Server } from "node:http";
 import type { AddressInfo } from "node:net";
-import { listen } from "./connections";
-import { faultOf, isDiskFull, reserveFolder } from "./database";
+import { portRefusal } from "../scripts/port.mjs";
+import { type Listening, listen } from "./connections";
+import { faultOf, isDiskFull, isOpenInOldForm, reserveFolder } from "./database";
 import { placeSamples } from "./market/hotline";
 import { sendNews } from "./push/push";
 import { openSampleHours } from "./samples/sample-salon";
@@ -10,17 +12,36 @@ import { createServer, reportFailure, runHourly, runJobs } from "./server";
 import { openService, type Service } from "./service";
 import { readSettings, refuseStart, type Settings } from "./settings";
 
-/** Opens the data, or ends the process with the reason. */
-function open(settings: Settings) {
-  const { data } = settings;
+/** Takes the port, or ends the process with the reason why it can't. */
+async function takePort({ fetch, port }: Listening): Promise<Server> {
+  return new Promise((ready) => {
+    const server = listen({ fetch, port }, () => ready(server));
+    server.on("error", (error: NodeJS.ErrnoException) => {
+      const refusal = portRefusal(port, error.code);
+      if (!refusal) throw error;
+      refuseStart(refusal);
+    });
+  });
+}
+
+/**
+ * Takes the port and then opens the data, or ends the process with the reason. Who can't start leaves the data as they
+ * are, because a service that uses them may be older. The first requests wait until everything is open.
+ */
+async function open(settings: Settings) {
+  const { data, port } = settings;
   const advice = "or choose another folder: DATA=/path/to/data npm start";
   try {
     const lock = reserveFolder(data);
     if (!lock) refuseStart(`Another service is already running with the data in ${data}. End it first, ${advice}`);
+    if (isOpenInOldForm(data))
+      refuseStart(`Another program, perhaps an older version, is using the data in ${data}. End it first, ${advice}`);
+    const server = await takePort({ fetch: (...request) => app.fetch(...request), port });
     const fault = faultOf(data);
     if (fault) refuseStart(`The service can't use the database in ${data}: ${fault}. Put a good copy there, ${advice}`);
     const service = openService(settings);
-    return { lock, service, fetch: createServer(service).fetch };
+    const app = createServer(service);
+    return { lock, server, service };
   } catch (error) {
     if (!isDiskFull(error)) throw error;
     refuseStart(`The disk with ${data} is full. Make some room, ${advice}`);
@@ -37,8 +58,7 @@ export interface RunningService {
 /** Starts a service with the settings of this environment, or ends the process with the reason why it can't start. */
 export async function startService(env: NodeJS.ProcessEnv): Promise<RunningService> {
   const settings = readSettings(env);
-  const { port, site } = settings;
-  const { lock, service, fetch } = open(settings);
+  const { lock, server, service } = await open(settings);
   service.welcome = (account) => welcome(service, account);
   runJobs(service, [addSamples, publishSampleStatuses, placeSamples, openSampleHours, runHourly]);
   const timers = [setInterval(runHourly, 3_600_000, service)];
@@ -52,22 +72,13 @@ export async function startService(env: NodeJS.ProcessEnv): Promise<RunningServi
     sendings -= 1;
   };
   timers.push(setInterval(sendNextNews, 1000));
-  return new Promise((ready) => {
-    const server = listen({ fetch, port }, () => {
-      const own = server.address() as AddressInfo;
-      console.log(`QUILBA is ready: ${site || `http://app.localhost:${own.port}`}`);
-      const stop = () => {
-        for (const timer of timers) clearInterval(timer);
-        server.close();
-        server.closeAllConnections();
-        lock.close();
-      };
-      ready({ port: own.port, service, stop });
-    });
-    server.on("error", (error: NodeJS.ErrnoException) => {
-      const reason = { EADDRINUSE: "is taken by another program", EACCES: "needs more rights" }[error.code ?? ""];
-      if (!reason) throw error;
-      refuseStart(`Port ${port} ${reason}. Choose another one: PORT=${port === 8080 ? 8081 : 8080} npm start`);
-    });
-  });
+  const { port } = server.address() as AddressInfo;
+  console.log(`QUILBA is ready: ${settings.site || `http://app.localhost:${port}`}`);
+  const stop = () => {
+    for (const timer of timers) clearInterval(timer);
+    server.close();
+    server.closeAllConnections();
+    lock.close();
+  };
+  return { port, service, stop };
 }

@@ -1,5 +1,9 @@
 import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { createServer } from "node:net";
+import { faultOf, openDatabase } from "../service/database";
 import { cookieName } from "../service/session";
+import { steps } from "../service/steps";
 import { signIn } from "../service/testing";
 import { endWithProcess } from "./end-with-process";
 import { expect, type TestService, test } from "./service";
@@ -27,6 +31,29 @@ test("a second service leaves the data to the first one, also after a crash", as
     await service.start();
   }
 });
+
+for (const [held, sentence] of [
+  ["data", "Another program, perhaps an older version, is using the data"],
+  ["port", "is taken"],
+] as const)
+  test(`a new version that can't have the ${held} of an older one changes nothing`, async ({ service }) => {
+    await service.kill();
+    const older = steps.slice(1);
+    // the first versions don't reserve their folder
+    const db = openDatabase(service.data);
+    db.pragma(`user_version = ${older.length}`);
+    const server = createServer().listen(held === "port" ? service.port : 0, "127.0.0.1");
+    await once(server, "listening");
+    if (held === "port") db.close();
+
+    const { child, output } = startAgain(service);
+    expect(await once(child, "exit")).toEqual([1, null]);
+    expect(output()).toContain(sentence);
+    db.close();
+    server.close();
+    // it would refuse data of a later version
+    expect(faultOf(service.data, older)).toBe(null);
+  });
 
 for (const [end, fileKib] of [
   ["a crash", 64],
