@@ -2,15 +2,19 @@ import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { beforeEach, expect, test } from "vitest";
+import { steps } from "./steps";
 import { openTestService, TestBrowser } from "./test-service";
 
 /**
  * The data folder of the first version after an hour of use, as `sqlite3 quilba.sqlite .dump` wrote it. People who
- * began then still use their data, so this file never changes and every version has to read it.
+ * began then still use their data, so this file never changes and every version has to read it. `version` and `more`
+ * say up to when they went on, and what they did then.
  */
-function fill(data: string): void {
+function fill(data: string, version = 0, more = ""): void {
   const db = new Database(join(data, "quilba.sqlite"));
   db.exec(readFileSync(new URL("old-data/0.sql", import.meta.url), "utf8"));
+  db.exec([...steps.slice(0, version), more].join("\n"));
+  db.pragma(`user_version = ${version}`);
   const { id } = db.prepare("select id from files").get() as { id: string };
   db.close();
   mkdirSync(join(data, "files"));
@@ -133,4 +137,36 @@ test("what was under way goes on", async () => {
     ok: true,
     newAccount: true,
   });
+});
+
+/** Anna's browser after the update of data that have gone on up to this version. */
+function updated(version: number, more: string): TestBrowser {
+  const { app } = openTestService({ fill: (data) => fill(data, version, more) });
+  return new TestBrowser(app, "quilba_browser=anna", "account-anna");
+}
+
+const second = "insert into logins values ('+79160000002', 'account-anna', 1792487230000);";
+const firstPin = `insert into dating_profiles (account, id, pin_set)
+  values ('account-boris', 'boris', 1792487225000), ('account-anna', 'anna', 0);`;
+test.each([
+  ["the newest one, as before", 3, second, "+79160000002"],
+  ["that one again where an update has brought back the oldest", 6, second, "+79160000002"],
+  ["no number that was added after that update", 6, second + firstPin, "+79161234567"],
+])("of two numbers others see %s", async (_, version, more, phone) => {
+  const { body } = await updated(version, more).get("/api/public-identity");
+  expect(body).toMatchObject({ phone, phone_visibility: "contacts" });
+});
+
+const reply = `insert into discussions
+  values ('reply-1', 'b6908569-4551-478c-b434-8b893ac96e3c', 'account-boris', 'topic-1', '', 'Кто едет?', 1792489080000);`;
+const readTopic = "update members set read_at = 1792489020000 where account = 'account-anna';";
+const readReply = "update members set entries_read_at = 1792489080000;";
+test.each([
+  ["nothing where the page had no mark", 3, reply, 0],
+  ["nothing where it had one that nobody has moved", 5, reply, 0],
+  ["what came after the last reading", 5, reply + readTopic, 1],
+  ["nothing that was read by its own mark", 6, reply + readTopic + readReply, 0],
+])("of the entries of a forum counts as new %s", async (_, version, more, unread_entries) => {
+  const { body } = await updated(version, more).get("/api/inbox");
+  expect(body[0]).toMatchObject({ name: "Лыжи", unread_entries });
 });

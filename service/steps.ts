@@ -48,4 +48,13 @@ export const steps: readonly string[] = [
   `alter table members add column entries_read_at integer not null default 0;
    update members set entries_read_at = (select max(created) from discussions where discussions.chat = members.chat)
      where chat in (select chat from discussions);`,
+  // Others saw the newest number of a person, and go on seeing it. What was added since `phone_chosen` came stays
+  // private: the PINs know when that was.
+  `update accounts set phone_chosen =
+     coalesce((select min(pin_set) from dating_profiles where pin_set > 0), 1000 * strftime('%s', 'now')) + 999
+     where phone_chosen = 0 and phone_visibility <> 'none';`,
+  // Where the mark of a conversation stands at an entry, somebody has read the page up to there: what came later is new.
+  // Data with a mark for the page already go on with that one.
+  `update members set entries_read_at = read_at where (select user_version from pragma_user_version) < 6
+     and exists (select 1 from discussions where discussions.chat = members.chat and created = read_at);`,
 ];
