@@ -125,12 +125,20 @@ function findPages(folders, modules) {
 
 async function bundle(pages, modules, out) {
   const plan = planChunks(pages, modules);
+  /** What each file exports, by its names in the source. */
+  const exported = new Map();
+  const readExports = {
+    name: "read-exports",
+    renderChunk(code, { fileName }) {
+      exported.set(fileName, code.match(/^export \{.+\};$/m)?.[0]);
+    },
+  };
   const scripts = [...pages.values()].flatMap((names) => [...names]);
   const build = await rolldown({
     input: Object.fromEntries(scripts.map((name) => [name, modules.get(name)])),
     platform: "browser",
     tsconfig,
-    plugins: [plan.plugin],
+    plugins: [plan.plugin, readExports],
     transform: { define: operatorConstants },
     onLog: (level, log, handler) => (log.code === "EMPTY_BUNDLE" ? undefined : handler(level, log)),
   });
@@ -144,25 +152,45 @@ async function bundle(pages, modules, out) {
   });
   await build.close();
   const chunks = new Map(output.filter((file) => file.type === "chunk").map((chunk) => [chunk.fileName, chunk]));
-  nameAllImports(chunks, out);
+  nameAllImports(chunks, exported, out);
   return chunks;
 }
 
 /**
  * Adds all indirect imports to a file that is loaded on demand, so that everything is requested at once instead of
  * level by level. They stand at its end, when they have already run.
+ *
+ * Files import from each other by short names, which have another meaning in the next build. So each of them also has a
+ * mark that changes with the meaning of its names, and what is loaded on demand imports that, too: in a page that is
+ * older than itself it then fails, where it would call the wrong functions.
  */
-function nameAllImports(chunks, out) {
+function nameAllImports(chunks, exported, out) {
   const importsOf = (name) => chunks.get(name)?.imports ?? [];
   const atStart = reach(
     firstScreen.map((name) => `${name}.js`),
     importsOf,
   );
-  for (const name of chunks.keys()) {
+  // a page has all files of the start from the same build: one mark is enough for them
+  const exportedAtStart = [...atStart].map((name) => exported.get(name)).join();
+  const markOf = (name) => `$${sha256(atStart.has(name) ? exportedAtStart : name + exported.get(name)).slice(0, 6)}`;
+  const marked = new Set();
+  for (const [name, { facadeModuleId }] of chunks) {
     if (atStart.has(name)) continue;
-    const direct = new Set([name, ...importsOf(name)]);
-    const further = [...reach([name], importsOf)].filter((other) => !direct.has(other) && !atStart.has(other));
-    appendFileSync(join(out, name), further.map((other) => `import"./${other}";`).join(""));
+    const others = [...reach([name], importsOf)].slice(1).sort();
+    const later = others.filter((other) => !atStart.has(other));
+    const further = later.filter((other) => !importsOf(name).includes(other));
+    const ofStart = others.findLast((other) => atStart.has(other));
+    const checked = facadeModuleId ? [...later, ofStart].filter((other) => exported.get(other)) : [];
+    for (const other of checked) marked.add(other);
+    const lines = [
+      ...checked.map((other) => `import{${markOf(other)}}from"./${other}";`),
+      ...further.filter((other) => !checked.includes(other)).map((other) => `import"./${other}";`),
+    ];
+    appendFileSync(join(out, name), lines.join(""));
+  }
+  for (const name of marked) {
+    const [, some] = chunks.get(name).code.match(/export\{([\w$]+)/);
+    appendFileSync(join(out, name), `export{${some} as ${markOf(name)}};`);
   }
 }
 

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { chromium, type Page } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";
+import { signIn } from "../service/testing";
 import { faults } from "./faults";
 import { openMapScript } from "./map-script";
 import { buildNext, raised, type SourceChanges } from "./next-build";
@@ -130,6 +131,33 @@ test("whoever goes on writing when the next release takes over opens what fits h
   await page.getByLabel("Меню приложения").click();
   await page.locator("#quickNoteButton").click();
   await expect(page.locator("#quickNoteForm")).toBeVisible();
+});
+
+test.describe("without a worker", () => {
+  test.use({ serviceWorkers: "block" });
+
+  test("whoever is writing during an update is told to load the page anew, and finds the text there", async ({
+    service,
+    site,
+    page,
+  }) => {
+    service.change((own) => signIn(own, "Боря"));
+    await service.signIn(page.context(), "Аня");
+    await openApp(page, service, "#people");
+    await page.locator(".person", { hasText: "Боря" }).getByRole("button", { name: "Написать" }).click();
+    const field = page.locator("#messageInput");
+    await field.fill("Я уже почти");
+
+    await buildNext(join(site, "now"), withSharedPart);
+    const openStickers = () => page.getByRole("button", { name: "Эмодзи и стикеры" }).click();
+    await openStickers();
+    await expect(page.locator("#notice")).toHaveText("Эта страница устарела. Обновите её.");
+
+    await page.reload();
+    await expect(field).toHaveValue("Я уже почти");
+    await openStickers();
+    await expect(page.locator(".stickers")).toBeVisible();
+  });
 });
 
 test("a saved page runs no foreign script, until the service has a map", async ({ service, page }) => {

@@ -8,7 +8,7 @@ function load(name: string): Promise<void> {
     link.onload = () => resolve();
     link.onerror = () => {
       link.remove();
-      reject(new Error(`${name}.css did not load`));
+      reject(new Error(`${link.href} did not load`));
     };
     document.head.append(link);
   });

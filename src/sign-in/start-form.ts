@@ -1,5 +1,4 @@
-import { reportFault } from "../kit/faults";
-import { readFailed } from "../kit/request-json";
+import { onDemand } from "../kit/on-demand";
 import { isNickname, type LoginChoice, readChoice } from "./login-choice";
 import { part, say } from "./login-view";
 
@@ -36,11 +35,10 @@ export function createStartForm({ isBlocked, fail, onReady }: StartFormOptions) 
   async function preparePhone(): Promise<void> {
     if (formatPhone) return;
     try {
-      formatPhone = (await import("../contacts/phone-format")).formatPhoneInput;
+      formatPhone = (await onDemand(import("../contacts/phone-format"))).formatPhoneInput;
       onReady();
     } catch (error) {
-      reportFault(error);
-      fail(new Error(readFailed));
+      fail(error);
     }
   }
   phone.addEventListener("focus", preparePhone);
