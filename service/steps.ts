@@ -57,4 +57,6 @@ export const steps: readonly string[] = [
   // Data with a mark for the page already go on with that one.
   `update members set entries_read_at = read_at where (select user_version from pragma_user_version) < 6
      and exists (select 1 from discussions where discussions.chat = members.chat and created = read_at);`,
+  // it counted from 1; the start writes it anew
+  "drop trigger if exists count_change;",
 ];

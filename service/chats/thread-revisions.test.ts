@@ -123,3 +123,16 @@ test("a receipt that says nothing new changes nothing", async () => {
   await read(boris);
   expect(await revisions()).toEqual(before);
 });
+
+test("the history after a return to a backup has no revision that a device knows", async () => {
+  const { db } = world.service;
+  const [before = 0] = await revisions();
+  db.exec("begin");
+  await say("lost");
+  const [lost] = await revisions();
+  db.exec("rollback");
+  while (Date.now() <= Math.max(before, Number(lost)) + 1);
+  await say("new");
+  const [now] = await revisions();
+  expect(now).toBeGreaterThan(Number(lost));
+});

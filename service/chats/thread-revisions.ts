@@ -1,6 +1,7 @@
 /**
  * A chat counts the changes of everything that its history shows, in whatever table that is. Each message stores the
- * count of its last change, so that a device can tell which pages it has to read again.
+ * count of its last change, so that a device can tell which pages it has to read again. The count follows the clock:
+ * after the return to a backup, another history must not come to the number that a device has.
  */
 export const triggers = `
   create index if not exists messages_revision on messages (chat, revision);
@@ -11,7 +12,8 @@ export const triggers = `
   -- Tables have no procedures: what is inserted here is counted, and then forgotten.
   create view if not exists changes as select '' as message, 0 as is_receipt where false;
   create trigger if not exists count_change instead of insert on changes begin
-    update chats set revision = revision + 1 where id = (select chat from messages where id = new.message);
+    update chats set revision = max(revision + 1, cast(1000 * unixepoch('subsec') as integer))
+      where id = (select chat from messages where id = new.message);
     update messages set receipt_revision = (select revision from chats where id = chat)
       where new.is_receipt and id = new.message;
     -- replies quote the message, so they change, too
