@@ -268,10 +268,12 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
       const there = serverDraft(atOpening);
       if (there) {
         const isNewest = draft.revision !== null && goesOnFrom(draft.revision, there.revision);
+        // the revisions of earlier releases don't say what a text goes on from
+        const isLonger = there.text !== "" && draft.text.startsWith(there.text);
         const isFree = !saved?.body && !saved?.replyTo && there.text !== "" && !isNewest;
         if (isFree || isReplaced(draft, there)) takeCopy(thread, there);
         // the server hasn't heard of the last change
-        else if (isNewest && draft.text !== there.text) serverCopy.renew(thread);
+        else if ((isNewest || isLonger) && draft.text !== there.text) serverCopy.renew(thread);
       }
       showInRow(row, draft.text);
     },

@@ -984,6 +984,19 @@ test("the text goes to the server after a pause, once; its message names that co
   expect(copies()).toHaveLength(1);
 });
 
+test("a text that an earlier release went on with replaces its beginning on the server", async () => {
+  const { openChat, otherWindow } = await setUp();
+  await otherWindow.save(me, "chat", "c1", "Буду в семь", "47616bd8");
+  Object.assign(state.chats[0] as InboxRow, { draft: "Буду", draft_revision: "db09744d" });
+  await openChat("c1");
+  expect(field().value).toBe("Буду в семь");
+  const copy = { action: "draft", value: "Буду в семь", revision: "47616bd8" };
+  await vi.waitFor(
+    () => expect(server.posts).toContainEqual({ path: "chat-options", body: expect.objectContaining(copy) }),
+    3000,
+  );
+});
+
 test("messages are picked until one is answered or another conversation opens", async () => {
   const boxes = () =>
     [...document.querySelectorAll<HTMLInputElement>("[data-select-message]")].map((box) => box.checked);
