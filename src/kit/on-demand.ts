@@ -10,7 +10,8 @@ async function isOfOtherBuild(error: unknown): Promise<boolean> {
   if (error instanceof SyntaxError) return true;
   // browsers name the file, but don't tell one that is gone from a lost connection
   const [address] = /http\S+/.exec(String(error)) ?? [];
-  const answer = address ? await fetch(address, { method: "HEAD" }).catch(orElse(null)) : null;
+  if (!address) return false;
+  const answer = await fetch(address, { method: "HEAD", signal: AbortSignal.timeout(3000) }).catch(orElse(null));
   return answer?.status === 404;
 }
 
