@@ -4,8 +4,8 @@
 /** What `startup` loads to draw the first screen. */
 export const firstScreen = ["offline-client", "live"];
 
-/** What users probably need next: a conversation, and for new users the form of their profile. */
-const soonNeeded = ["thread-parts", "profile-editor"];
+/** What users probably need next: new ones the form of their profile, all others a conversation. */
+const [firstForm, firstConversation] = ["profile-editor", "thread-parts"];
 
 /** What the sections do from the start, right behind the first screen. */
 const startOfSections = "early-sections";
@@ -41,7 +41,8 @@ export function planChunks(pages, modules) {
   let neededEarly = new Set();
   let neededElsewhere = new Set();
   let neededForSignIn = new Set();
-  let neededSoon = new Set();
+  let neededForForm = new Set();
+  let neededForConversation = new Set();
   let neededBehind = new Set();
 
   function buildEnd() {
@@ -53,8 +54,9 @@ export function planChunks(pages, modules) {
     neededEarly = reach(scriptsOf(isEarly), exceptLive);
     const signInPages = scriptsOf((page) => isEarly(page) && page !== "index.html");
     neededForSignIn = reach(signInPages, atOnce);
-    neededSoon = reach(soonNeeded.map(fileOf).filter(Boolean), atOnce);
-    neededBehind = reach([fileOf(startOfSections)].filter(Boolean), atOnce);
+    [neededForForm, neededForConversation, neededBehind] = [firstForm, firstConversation, startOfSections].map((name) =>
+      reach([fileOf(name)].filter(Boolean), atOnce),
+    );
     neededElsewhere = reach(
       scriptsOf((page) => !isEarly(page)),
       exceptLive,
@@ -78,7 +80,13 @@ export function planChunks(pages, modules) {
         minShareCount: 2,
         priority: 1,
       },
-      { name: "shared-soon", test: (id) => neededSoon.has(id) && isShared(id), minShareCount: 2, priority: 1 },
+      { name: "shared-soon", test: (id) => neededForForm.has(id) && isShared(id), minShareCount: 2, priority: 1 },
+      {
+        name: "shared-conversation",
+        test: (id) => neededForConversation.has(id) && isShared(id),
+        minShareCount: 2,
+        priority: 1,
+      },
       // otherwise every start would load what the sections share among themselves
       { name: "shared-behind", test: (id) => neededBehind.has(id) && isShared(id), minShareCount: 2, priority: 1 },
       // modules of one section share a file
