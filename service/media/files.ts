@@ -42,12 +42,14 @@ const signatures: Record<string, RegExp> = {
   "image/webp": /^RIFF[\s\S]{4}WEBP/,
 };
 
+const plainBytes = "application/octet-stream";
+
 /** The type with which a file is sent. If the bytes don't match an image type, they are sent as plain bytes. */
 export function typeOf(mime: string, bytes: Uint8Array): string {
   const type = /^[\w.+-]+\/[\w.+-]+(;[\x20-\x7e]*)?$/.test(mime) ? mime.toLowerCase().slice(0, 120) : "";
   const signature = signatures[type];
   const isHonest = !signature || signature.test(Buffer.from(bytes.subarray(0, 16)).toString("latin1"));
-  return type && isHonest ? type : "application/octet-stream";
+  return type && isHonest ? type : plainBytes;
 }
 
 /** SQL: whether something still shows the file. Such a file is never deleted. */
@@ -134,6 +136,14 @@ export function addFile(
   return id;
 }
 
+/**
+ * Types that browsers run, or read as a page or a style. Pages take scripts from their own address, which is that of the
+ * files, too. The whole text is searched, because browsers take the last one of several types. A drawing stays one: as a
+ * photo it runs nothing.
+ */
+const isRun = (mime: string) =>
+  /(java|ecma|j|live)script|html|css|wasm|xsl|(?<!image\/svg)\+xml|\/xml|multipart/.test(mime);
+
 const isShown = (mime: string) => /^(image\/(jpeg|png|webp|gif)|audio\/.*|video\/.*)$/.test(mime);
 
 /** Sends a file, or the part that a player asks for. */
@@ -158,7 +168,8 @@ export function streamFile(context: Context, path: string, bytes: number, more: 
 }
 
 function answerFile(service: Service, context: Context, file: StoredFile, isDownload = false): Response {
-  const { id, name, mime, bytes } = file;
+  const { id, name, bytes } = file;
+  const mime = isRun(file.mime) ? plainBytes : file.mime;
   const kind = isShown(mime) && !isDownload ? "inline" : "attachment";
   // lost bytes don't return, and 410 tells devices to stop asking
   if (statSync(pathOf(service, id), { throwIfNoEntry: false })?.size !== bytes) throw new Refusal(410, "Файл утрачен.");
