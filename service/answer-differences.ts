@@ -8,6 +8,8 @@ import { isRecord } from "../src/kit/records";
  */
 
 const digestBytes = 9;
+/** What an answer takes beside its digests. */
+const answerBytes = 250;
 const mostBytes = 32 * 1024 * 1024;
 
 const digestOf = (row: unknown): string =>
@@ -18,14 +20,20 @@ export function createAnswerDifferences(most = mostBytes) {
   const known = new Map<string, string>();
   let held = 0;
 
-  function remember(tag: string, digests: string): void {
-    held += digests.length - (known.get(tag)?.length ?? 0);
+  function forget(tag: string): void {
+    const digests = known.get(tag);
+    if (digests === undefined) return;
     known.delete(tag);
+    held -= answerBytes + digests.length;
+  }
+
+  function remember(tag: string, digests: string): void {
+    forget(tag);
     known.set(tag, digests);
-    for (const [oldest, { length }] of known) {
+    held += answerBytes + digests.length;
+    for (const oldest of known.keys()) {
       if (held <= most) break;
-      known.delete(oldest);
-      held -= length;
+      forget(oldest);
     }
   }
 
