@@ -1,7 +1,8 @@
-// Measures the service with 10,000 members: what each of its reads costs, how long one member's PINs hold up the
-// others, and how much memory somebody without a session can take.
+// Measures the service with 10,000 members: what each of its reads costs, how long one member's PINs, forms and files
+// hold up the others, and how much memory he or somebody without a session can take.
 
 import { randomUUID } from "node:crypto";
+import { once } from "node:events";
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { connect, type Socket } from "node:net";
 import { tmpdir } from "node:os";
@@ -154,13 +155,17 @@ function openConnection(port: number): Socket {
   return socket;
 }
 
-/** Opens a request whose body never ends. */
-function sendEndless(port: number, path: string, bytes: number): Socket {
+function sendForm(port: number, path: string, body: Buffer, length: number, cookie = ""): Socket {
   const socket = openConnection(port);
-  socket.write(`POST ${path} HTTP/1.1\r\nhost: app.localhost\r\ncontent-length: ${bytes + 1}\r\n\r\n`);
-  socket.write(Buffer.alloc(bytes, " "));
+  const headers = `host: app.localhost\r\ncookie: ${cookie}\r\ncontent-length: ${length}`;
+  socket.write(`POST ${path} HTTP/1.1\r\n${headers}\r\n\r\n`);
+  socket.write(body);
   return socket;
 }
+
+/** Opens a request whose body never ends. */
+const sendEndless = (port: number, path: string, bytes: number, cookie?: string): Socket =>
+  sendForm(port, path, Buffer.alloc(bytes, " "), bytes + 1, cookie);
 
 /** Asks for a file, and never reads the answer. */
 function leaveUnread(port: number, path: string): Socket {
@@ -171,20 +176,63 @@ function leaveUnread(port: number, path: string): Socket {
 
 const several = (count: number, open: () => Socket): Socket[] => Array.from({ length: count }, open);
 
+const memoryOf = (site: TestService) =>
+  Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${site.pid}/status`, "utf8"))?.[1]) / 1024;
+
+const brackets = Buffer.from(`{"more":[${"[],".repeat(330_000)}1]}`);
+const contacts = Array.from({ length: 500 }, (_, key) => ({
+  key: `${key}`,
+  phones: Array.from({ length: 14 }, (__, phone) => `+7916${1_000_000 + key * 14 + phone}`),
+}));
+const phoneBook = Buffer.from(JSON.stringify({ contacts }));
+
+/** One member sends as much as he can, and another one reads his chat list. */
+async function measureFlood(): Promise<void> {
+  const site = await TestService.open();
+  try {
+    const address = `http://127.0.0.1:${site.port}`;
+    const [cookie, other] = site.change((service) =>
+      ["Анна", "Борис"].map((name) => `${cookieName}=${signIn(service, name).token}`),
+    );
+    let most = 0;
+    const read = async () => {
+      await (await fetch(`${address}/api/inbox`, { headers: { cookie: other ?? "" } })).arrayBuffer();
+      most = Math.max(most, memoryOf(site));
+    };
+    const send = (count: number, path: string, body: Buffer) => async () => {
+      const sockets = several(count, () => sendForm(site.port, path, body, body.length, cookie));
+      await Promise.all(sockets.map(async (socket) => once(socket, "data")));
+      for (const socket of sockets) socket.destroy();
+    };
+    async function sendFiles(): Promise<void> {
+      const sockets = several(100, () => sendEndless(site.port, "/api/upload", 16 * 1024 ** 2 - 2, cookie));
+      await pause(5000);
+      for (const socket of sockets) socket.destroy();
+    }
+    for (const [what, flood] of [
+      ["200 forms of brackets", send(200, "/api/notebooks", brackets)],
+      ["30 address books", send(30, "/api/address-book/phone-members", phoneBook)],
+      ["100 endless files", sendFiles],
+    ] as const)
+      report(`the longest wait for a chat list during ${what}`, await longestWait(read, flood()), 1000, "ms");
+    report("the memory of the service meanwhile", most, 500, "MB");
+  } finally {
+    await site.close();
+  }
+}
+
 async function measureStrangers(what: string, open: (port: number) => Socket[]): Promise<void> {
   const site = await TestService.open();
   try {
     // a new service also takes memory for its first requests of any kind
     for (let count = 0; count < 500; count += 1)
       await (await fetch(`http://127.0.0.1:${site.port}/auth/verify`, { method: "POST", body: "{}" })).text();
-    const readMemory = () =>
-      Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${site.pid}/status`, "utf8"))?.[1]) / 1024;
-    const before = readMemory();
+    const before = memoryOf(site);
     const sockets = open(site.port);
     let most = 0;
     for (let count = 0; count < 30; count += 1) {
       await pause(100);
-      most = Math.max(most, readMemory() - before);
+      most = Math.max(most, memoryOf(site) - before);
     }
     for (const socket of sockets) socket.destroy();
     report(`what ${what} of strangers take`, most, 50, "MB");
@@ -201,6 +249,7 @@ try {
   await site.close();
 }
 if (process.platform === "linux") {
+  await measureFlood();
   await measureStrangers("280 endless requests", (port) => [
     ...several(40, () => sendEndless(port, "/api/upload", 16 * 1024 ** 2 - 2)),
     ...several(40, () => sendEndless(port, "/auth/verify", 16 * 1024 ** 2 - 2)),

@@ -13,13 +13,28 @@ const isPlain = (value: unknown, levels = 20): boolean =>
   value === null ||
   (levels > 0 && !Object.hasOwn(value, "toString") && Object.values(value).every((part) => isPlain(part, levels - 1)));
 
-/** The longest forms contain a photo. Parsing megabytes of brackets would block all other requests for seconds. */
-const mostLetters = 1_000_000;
+/** An address book with many numbers has some 25,000. To parse a megabyte of brackets would hold up everybody else. */
+const mostValues = 30_000;
+
+const [quote, backslash, comma, bracket, brace] = Buffer.from('"\\,[{');
+
+/** Whether the JSON contains too many values to be parsed. */
+function hasTooMany(json: Uint8Array): boolean {
+  let values = 0;
+  let isInText = false;
+  for (let at = 0; at < json.length && values <= mostValues; at += 1) {
+    const sign = json[at];
+    if (sign === backslash) at += 1;
+    else if (sign === quote) isInText = !isInText;
+    else if (!isInText && (sign === comma || sign === bracket || sign === brace)) values += 1;
+  }
+  return values > mostValues;
+}
 
 /** Reads the JSON object in the request's body. */
-export async function readBody(context: Context): Promise<Record<string, unknown>> {
-  const text = await context.req.text();
-  if (text.length > mostLetters) throw new Refusal(413, "Запрос слишком большой.");
+export async function readBody(context: Context, mostBytes = Infinity): Promise<Record<string, unknown>> {
+  const json = new Uint8Array(await context.req.arrayBuffer());
+  if (json.length > mostBytes || hasTooMany(json)) throw new Refusal(413, "Запрос слишком большой.");
   const body: unknown = await context.req.json().catch(() => undefined);
   if (!isRecord(body) || !isPlain(body)) throw wrong();
   return body;

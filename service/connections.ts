@@ -13,6 +13,12 @@ export function keepConnection({ env }: Context): void {
   if (incoming) members.add(incoming.socket);
 }
 
+/** Whether the body has arrived whole. Read after the connection has broken, it would look like an empty one. */
+export function isWhole({ env }: Context): boolean {
+  const { incoming }: Partial<HttpBindings> = env ?? {};
+  return incoming?.complete ?? true;
+}
+
 /** Browsers and proxies wait for the answer before they use a connection again. */
 const mostUnanswered = 10;
 

@@ -19,6 +19,16 @@ export function whenDiskHasRoom(write: () => void): void {
   }
 }
 
+/** Does a small write that a power cut may take back, so it doesn't wait for the disk. */
+export function writeLightly(db: Database.Database, write: () => void): void {
+  db.pragma("synchronous = NORMAL");
+  try {
+    write();
+  } finally {
+    db.pragma("synchronous = FULL");
+  }
+}
+
 /**
  * Reserves the folder for this process, and returns null if another service uses it. The system releases it with the
  * process, also with a killed one.

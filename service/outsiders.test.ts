@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from "vitest";
 import { countFailures } from "./statistics/event-counts";
-import { openTestService } from "./test-service";
+import { openTestService, type TestBrowser } from "./test-service";
 
 /** Rules for every route, including future ones. */
 
@@ -96,6 +96,36 @@ test.each([{ "content-length": "100" }, {}])(
     expect((await Promise.all(endless)).filter(({ status }) => status === 400)).toHaveLength(199);
   },
 );
+
+test.each([
+  ["files", "/api/upload", 8],
+  ["forms", "/api/notebooks", 20],
+])("%s of a member that never end make room for his next ones, and others keep theirs", async (_, path, most) => {
+  const [anna, boris] = [world.person("Анна"), world.person("Борис")];
+  const bodies: ReadableStreamDefaultController[] = [];
+  const begin = async (person: TestBrowser) => {
+    const body = new ReadableStream({ start: (controller) => void bodies.push(controller) });
+    const headers = { "content-length": "100" };
+    return (await person.fetch(path, { method: "POST", body, headers, duplex: "half" } as RequestInit)).status;
+  };
+  const other = begin(boris);
+  const endless = Array.from({ length: most + 1 }, () => begin(anna));
+  expect(await endless[0]).toBe(408);
+  for (const controller of bodies) {
+    controller.enqueue(new TextEncoder().encode('{"title":"Т"}'));
+    controller.close();
+  }
+  expect(await Promise.all([other, ...endless.slice(1)])).toEqual(Array(most + 1).fill(200));
+});
+
+test("a form with more values than any true one isn't parsed, and texts may contain what they like", async () => {
+  const anna = world.person("Анна");
+  const send = async (more: string) =>
+    (await anna.fetch("/api/notebooks", { method: "POST", body: `{"title":"Т","more":${more}}` })).status;
+  for (const many of ["[],", "{},", "1,"]) expect(await send(`[${many.repeat(40_000)}1]`)).toBe(413);
+  expect(await send(JSON.stringify('",[{\\'.repeat(40_000)))).toBe(200);
+  expect(await send(`[${"[],".repeat(14_000)}1]`)).toBe(200);
+});
 
 const consents = { version: "2026-10-13.2", terms: true, personalData: true };
 test.each([

@@ -1,12 +1,11 @@
 import { type Context, Hono, type MiddlewareHandler } from "hono";
-import { bodyLimit } from "hono/body-limit";
+import { readBodies } from "./arriving-bodies";
 import { isDiskFull, prepareTables } from "./database";
 import { lightReplies } from "./light-replies";
 import { Refusal } from "./refusal";
 import type { Service } from "./service";
 import * as serviceSections from "./service-sections";
 import { type Env, requireAccount } from "./session";
-import { readEarlyBodies } from "./sign-in/early-bodies";
 import { siteRoutes } from "./site";
 import { countReplies } from "./statistics/event-counts";
 
@@ -34,14 +33,8 @@ function refuseForeignPages({ settings }: Service): MiddlewareHandler {
 }
 
 const kilobyte = 1024;
-/** The forms of the sign-in. They are read before anybody is known. */
-const mostForStrangers = 64 * kilobyte;
-const mostForForms = 4 * kilobyte ** 2;
-const mostForFiles = 16 * kilobyte ** 2;
-const filePaths = ["/api/upload", "/api/upload-staging/chunk"];
-
-const limitBody = (maxSize: number, refusal: string): MiddlewareHandler =>
-  bodyLimit({ maxSize, onError: (context) => context.json({ error: refusal }, 413) });
+const tooLarge = "Запрос слишком большой.";
+const filePaths = ["/api/upload", "/api/upload-staging/chunk", "/api/avatar"];
 
 /** What a module of the service can export. All parts are optional. */
 interface Section {
@@ -73,14 +66,13 @@ export function createServer(service: Service): Hono<Env> {
       if (typeof retryAfterMs === "number") context.header("retry-after", String(Math.ceil(retryAfterMs / 1000)));
       return context.json({ error: error.message, ...error.more }, error.status);
     }
-    // the client has disconnected during its request, so nobody reads this answer
-    if ("code" in error && error.code === "ECONNRESET") return context.json({ error: "Соединение прервалось." }, 408);
     reportFailure(error);
     const reason = isDiskFull(error) ? "На сервере нет места для новых данных." : "Ошибка сервера.";
     return context.json({ error: `${reason} Повторите позже.` }, 500);
   });
   app.use(countReplies(service));
-  app.use("/auth/*", readEarlyBodies(limitBody(mostForStrangers, "Запрос слишком большой.")));
+  // the forms of the sign-in are read before anybody is known
+  app.use("/auth/*", readBodies({ mostBytes: 64 * kilobyte, refusal: tooLarge, mostArriving: 200 }));
   app.use(refuseForeignPages(service));
   app.use("/api/*", lightReplies());
   app.use("/api/*", async (context, next) => {
@@ -93,12 +85,16 @@ export function createServer(service: Service): Hono<Env> {
   });
   app.get("/healthz", (context) => context.json({ ok: true }));
 
-  // a body is kept while it arrives, so nothing of it is read before the account is known
+  // nothing of a body is read before the account is known
   app.use("/api/*", requireAccount(service));
-  const [forms, files] = [
-    limitBody(mostForForms, "Запрос слишком большой."),
-    limitBody(mostForFiles, "Файл слишком большой."),
-  ];
+  const senderOf = ({ var: { account } }: Context<Env>) => account;
+  const forms = readBodies({ mostBytes: kilobyte ** 2, refusal: tooLarge, mostArriving: 20, senderOf });
+  const files = readBodies({
+    mostBytes: 16 * kilobyte ** 2,
+    refusal: "Файл слишком большой.",
+    mostArriving: 8,
+    senderOf,
+  });
   app.use("/api/*", (context, next) => (filePaths.includes(context.req.path) ? files : forms)(context, next));
   for (const { routes } of sections) routes?.(app, service);
 

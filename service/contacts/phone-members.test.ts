@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { type PhonebookLookupRow, phonebookBatches } from "../../src/contacts/phonebook-batches";
 import { openTestService, type TestBrowser } from "../test-service";
 
 function openWorld() {
@@ -11,7 +12,7 @@ function openWorld() {
   return { ...world, person };
 }
 
-const ask = (browser: TestBrowser, contacts: { key: string; phones: string[] }[]) =>
+const ask = (browser: TestBrowser, contacts: readonly PhonebookLookupRow[]) =>
   browser.post("/api/address-book/phone-members", { contacts });
 
 test.each([
@@ -52,4 +53,18 @@ test("an account may ask about 20,000 different numbers a day", async () => {
   expect((await anna.post("/api/address-book", { ...entry, phone: "+79001000001" })).status).toBe(200);
   clock.now += 86_400_000;
   expect((await ask(anna, more)).body).toEqual([["b", { id: boris.account }]]);
+});
+
+test("the longest parts of an address book are answered, and none that no page sends", async () => {
+  const anna = openWorld().person("Анна", "+79030000001");
+  const bookOf = (most: number, phoneOf: (number: number) => string) =>
+    Array.from({ length: 500 }, (_, key) => ({
+      key: String(key),
+      phones: Array.from({ length: most }, (__, index) => phoneOf(key * most + index)),
+    }));
+  const short = bookOf(50, (number) => String(number % 100));
+  const long = bookOf(50, (number) => `+7 (916) ${String(number).padStart(7, "0")}`);
+  for (const [part = []] of [short, long].map((book) => phonebookBatches(book)))
+    expect((await ask(anna, part)).status).toBe(200);
+  expect((await ask(anna, long)).status).toBe(413);
 });

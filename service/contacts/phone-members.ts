@@ -7,6 +7,10 @@ import { isBlocked } from "../privacy";
 import { Refusal } from "../refusal";
 import type { Service } from "../service";
 import type { Env } from "../session";
+import { inTurns } from "../turns";
+
+/** The pages divide an address book into requests of at most 120,000 bytes. */
+const mostBytes = 120_000;
 
 /**
  * Finds members by their numbers, even those who don't publish them. An address book has a limited size, so somebody
@@ -30,6 +34,11 @@ export function numberIn(text: string, defaultCallingCode: string): string {
   const phone = parsePhoneNumberFromString(tidy, { defaultCallingCode });
   return phone?.isPossible() ? phone.number : "";
 }
+
+/** The numbers of one entry. A whole address book takes so long that others have their turn between its entries. */
+const numbersIn = inTurns((phones: readonly string[], defaultCallingCode: string) =>
+  phones.map((phone) => numberIn(phone, defaultCallingCode)).filter(Boolean),
+);
 
 /**
  * The numbers and addresses that each account has asked for today. They stay in memory, so that nobody's address book
@@ -59,11 +68,11 @@ export function routes(app: Hono<Env>, service: Service): void {
   app.post("/api/address-book/phone-members", async (context) => {
     const { account } = context.var;
     const code = callingCodeOf(service, account);
-    const contacts = listOf((await readBody(context)).contacts, 500, (value) => {
+    const contacts = listOf((await readBody(context, mostBytes)).contacts, 500, (value) => {
       if (!isRecord(value)) throw new Refusal(400, "Неверный запрос.");
-      const phones = listOf(value.phones, 50, (phone) => numberIn(textOf(phone, 100), code)).filter(Boolean);
-      return { key: textOf(value.key, 80), phones };
+      return { key: textOf(value.key, 80), phones: listOf(value.phones, 50, (phone) => textOf(phone, 100)) };
     });
+    for (const contact of contacts) contact.phones = await numbersIn(contact.phones, code);
     countAsked(
       service,
       account,

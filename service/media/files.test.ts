@@ -63,14 +63,18 @@ test("an upload that the disk refuses leaves nothing there", async () => {
   complain.mockRestore();
 });
 
-test("a line that breaks in the middle of a file leaves nothing behind, and is no fault of the service", async () => {
+test.each([
+  ["in the middle of a file", false],
+  ["while it waits for its turn", true],
+])("a line that breaks %s leaves nothing behind, and is no fault of the service", async (_, isWaiting) => {
   const complain = vi.spyOn(console, "error");
   const statuses: number[] = [];
   const server = serve({
     port: 0,
     hostname: "127.0.0.1",
-    async fetch(request) {
-      const response = await world.app.fetch(request);
+    async fetch(request, env) {
+      if (isWaiting) await once(env.incoming, "close").catch(() => {});
+      const response = await world.app.fetch(request, env);
       statuses.push(response.status);
       return response;
     },
@@ -240,9 +244,33 @@ test.each([
 });
 
 const png = new Uint8Array([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a, 1]);
+const docx = "application/vnd.openxmlformats-officedocument.wordprocessingml.document";
 test.each([
   ["a picture", png, "image/png", "inline", "image/png"],
-  ["a page", "<script>", "text/html", "attachment", "text/html"],
+  ["a page", "<script>", "text/html", "attachment", "application/octet-stream"],
+  ["a script", "alert()", "Text/JavaScript", "attachment", "application/octet-stream"],
+  [
+    "an old name of scripts",
+    "alert()",
+    "application/x-ecmascript; charset=utf-8",
+    "attachment",
+    "application/octet-stream",
+  ],
+  [
+    "a script among the details of a film",
+    "alert()",
+    "video/mp4;,text/javascript",
+    "attachment",
+    "application/octet-stream",
+  ],
+  ["a style", "a{}", "text/css", "attachment", "application/octet-stream"],
+  ["a program", "\0asm", "application/wasm", "attachment", "application/octet-stream"],
+  ["a page in XML", "<x/>", "application/xhtml+xml", "attachment", "application/octet-stream"],
+  ["XML", "<x/>", "text/xml", "attachment", "application/octet-stream"],
+  ["a recorded film", "x", "video/webm;codecs=vp8,opus", "inline", "video/webm;codecs=vp8,opus"],
+  ["a sound", "x", "audio/mpeg", "inline", "audio/mpeg"],
+  ["a text", "x", "text/plain", "attachment", "text/plain"],
+  ["a document", "x", docx, "attachment", docx],
   ["a drawing with scripts", "<svg>", "image/svg+xml", "attachment", "image/svg+xml"],
   ["a page that says it is a picture", "<script>", "image/png", "attachment", "application/octet-stream"],
   ["no type at all", "x", "nonsense", "attachment", "application/octet-stream"],

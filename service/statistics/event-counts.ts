@@ -1,6 +1,7 @@
 import type { Context, MiddlewareHandler } from "hono";
 import { moscowDay } from "../../src/kit/moscow-day";
 import { isRecord, textOf } from "../../src/kit/records";
+import { writeLightly } from "../database";
 import type { Service } from "../service";
 
 /**
@@ -93,11 +94,11 @@ async function eventOf({ one }: Service, { req, res }: Context): Promise<Counted
   return { kind: "auth_failure", channel, reason: proofRefusal(path, status) };
 }
 
-/** Counts refusals and crashes. */
+/** Counts refusals and crashes. Somebody may cause thousands, and each wait for the disk would hold up the others. */
 export const countReplies =
   (service: Service): MiddlewareHandler =>
   async (context, next) => {
     await next();
     const event = await eventOf(service, context);
-    if (event) countEvent(service, event);
+    if (event) writeLightly(service.db, () => countEvent(service, event));
   };
