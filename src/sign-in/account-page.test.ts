@@ -90,6 +90,20 @@ test("an address typed under a way for phones is called one, and goes with the c
   expect(contact()).toBe("8 916 123-45-67");
 });
 
+test("a number under the way for addresses is called one, and one with a digit too many asks for no call", async () => {
+  const { sent } = await openPage("/login");
+  choose("email", "8 916 123-45-67");
+  expect(find("[name=contact]").title).toBe(
+    "Это номер телефона, а не почта. Выберите выше другой способ: номер останется в поле.",
+  );
+  choose("callcheck");
+  expect([contact(), find("[name=contact]").title]).toEqual(["8 916 123-45-67", ""]);
+  type("+7 916 123-45-678");
+  submit().click();
+  await expect.poll(() => text("#error")).toBe("Проверьте номер: после +7 в нём десять цифр.");
+  expect(sent).toEqual([]);
+});
+
 test.each([
   [{ callcheck: true, push: true }, "callcheck", false],
   [{ push: true }, "email", true],

@@ -1,4 +1,4 @@
-import { readFullPhone } from "../kit/phone-number";
+import { isNobodysPhone, readFullPhone } from "../kit/phone-number";
 import { isRecord } from "../kit/records";
 import { consentRecord } from "./consent-record";
 import { authRetryKey } from "./login-choice";
@@ -54,11 +54,20 @@ export function createContactForm({ isPaused, onContact }: ContactFormOptions) {
   const isOffered = (name = channel.value) => !!channels?.[name];
   const canSend = () => !isPending && isOffered() && !isPaused(key());
 
+  /** What the page says when the field can't be sent as it is. */
+  function followContact(): void {
+    const isMisplaced = kindOf(channel.value) === "email" && kindTyped(contact.value) === "phone";
+    contact.title = isMisplaced
+      ? "Это номер телефона, а не почта. Выберите выше другой способ: номер останется в поле."
+      : "";
+  }
+
   function update(): void {
     const kind = kindOf(channel.value);
     if (contact.autocomplete !== fieldKinds[kind].autocomplete) Object.assign(contact, fieldKinds[kind]);
     if (kind === "email" && contact.value.trim() === "+7") contact.value = "";
     if (kind === "phone" && !contact.value.trim()) contact.value = "+7";
+    followContact();
     document.getElementById("phoneHint")?.toggleAttribute("hidden", kind === "email");
     say(
       "availability",
@@ -81,7 +90,10 @@ export function createContactForm({ isPaused, onContact }: ContactFormOptions) {
     onContact();
   }
   channel.addEventListener("change", followChannel);
-  contact.addEventListener("input", onContact);
+  contact.addEventListener("input", () => {
+    followContact();
+    onContact();
+  });
   for (const touched of [channel, contact]) touched.addEventListener("input", () => (isTouched = true));
 
   return {
@@ -140,7 +152,9 @@ export function createContactForm({ isPaused, onContact }: ContactFormOptions) {
       if (channel.value !== "email") {
         if (kindTyped(contact.value) === "email")
           throw new Error("Это почта, а не номер телефона. Выберите выше «Почта»: адрес останется в поле.");
-        contact.value = readFullPhone(contact.value);
+        const phone = readFullPhone(contact.value);
+        if (isNobodysPhone(phone)) throw new Error("Проверьте номер: после +7 в нём десять цифр.");
+        contact.value = phone;
       }
       const consents = consentRecord(
         field<HTMLInputElement>("terms").checked,

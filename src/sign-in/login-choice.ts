@@ -1,5 +1,5 @@
 import { reportFault } from "../kit/faults";
-import { readFullPhone } from "../kit/phone-number";
+import { isNobodysPhone, readFullPhone } from "../kit/phone-number";
 
 /** The contact in the start form of the login page, and the way to confirm it. */
 
@@ -46,7 +46,7 @@ export function readChoice(
   try {
     const contact = formatPhone(number, country);
     // this country isn't offered, and the list of countries lacks it, too
-    return contact.startsWith("+380") ? null : { channel, contact };
+    return contact.startsWith("+380") || isNobodysPhone(contact) ? null : { channel, contact };
   } catch (error) {
     reportFault(error);
     return null;
