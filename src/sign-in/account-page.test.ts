@@ -224,13 +224,19 @@ test("a confirmed address is named among those that open the account", async () 
 test("the offer of a PIN stands alone from the start; without an answer the whole page comes", async () => {
   const isAlone = () => document.body.classList.contains("pin-offer-screen");
   let seen: unknown[] = [];
-  const look = () => {
+  const look = ({ newPin }: Record<string, unknown>) => {
     seen = [text("#title"), isAlone()];
-    return Response.json({ enabled: false, account: "a" });
+    return Response.json({ enabled: newPin === "4071", account: "a" });
   };
   await openPage("/account?pin-offer=1", { "/auth/pin": look });
   expect(seen).toEqual(["Добавить защиту PIN?", true]);
   expect([isAlone(), find("[data-pin-settings] a").textContent]).toEqual([true, "Продолжить без PIN"]);
+  // switched on: no question and no empty field is left that would look like a failure
+  for (const name of ["fresh", "repeated"]) find<HTMLInputElement>(`[name=${name}]`).value = "4071";
+  find("[data-pin-settings] [type=submit]").click();
+  await expect.poll(() => text("#title")).toBe("Добровольный PIN");
+  expect(document.activeElement?.textContent).toMatch(/^PIN включён/);
+  expect([find("[data-pin-settings] input"), text("[data-pin-settings] a")]).toEqual([null, "Продолжить в QUILBA"]);
   find("main").remove();
   await openPage("/account?pin-offer=1", {
     "/auth/pin": () => refuse(503, "Сервис перезапускается."),

@@ -100,7 +100,8 @@ async function offerPin(call: AuthCall): Promise<boolean> {
   nameScreen("Добавить защиту PIN?");
   document.body.classList.add("pin-offer-screen");
   try {
-    await mountPinSettings({ before: part("logout"), call, error: part("error") });
+    const onSaved = () => nameScreen("Добровольный PIN");
+    await mountPinSettings({ before: part("logout"), call, error: part("error"), onSaved });
     return true;
   } catch (error) {
     reportFault(error);

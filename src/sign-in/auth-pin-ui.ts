@@ -118,16 +118,15 @@ const settings = (): Markup => html`<section class="pin-settings" data-pin-setti
     <button class="secondary" type="button">Отключить PIN</button></form>
   <a href="/"></a></section>`;
 
-/** Fails when the first read fails. */
-export async function mountPinSettings({
-  before,
-  call,
-  error,
-}: {
+export interface PinSettingsOptions {
   before: HTMLElement;
   call: AuthCall;
   error: HTMLElement;
-}): Promise<HTMLElement> {
+  onSaved?: () => void;
+}
+
+/** Fails when the first read fails. */
+export async function mountPinSettings({ before, call, error, onSaved }: PinSettingsOptions): Promise<HTMLElement> {
   const reply = await call("pin");
   const account = isRecord(reply) ? reply.account : undefined;
   let isEnabled = isRecord(reply) && reply.enabled === true;
@@ -148,6 +147,20 @@ export async function mountPinSettings({
     part("a").textContent = isEnabled ? "Продолжить в QUILBA" : "Продолжить без PIN";
   }
 
+  /** Only how it went and the way on are left: an empty form would look like a failure. */
+  function showSaved(): void {
+    drawSettings();
+    part("form").remove();
+    part("a").className = "primary";
+    const line = part<HTMLElement>(".hint");
+    line.textContent = isEnabled
+      ? "PIN включён. При новом входе потребуется подтверждение контакта и ваш PIN."
+      : "PIN отключён. Вход подтверждается телефоном или почтой.";
+    line.tabIndex = -1;
+    line.focus();
+    onSaved?.();
+  }
+
   function missing(newPin: string | null): string {
     if (isEnabled && !isPin(current.value)) return "Введите текущий PIN";
     if (newPin === null || (isPin(newPin) && newPin === repeated.value)) return "";
@@ -165,10 +178,7 @@ export async function mountPinSettings({
     try {
       const saved = await call("pin", { account, currentPin: isEnabled ? current.value : "", newPin });
       isEnabled = isRecord(saved) && saved.enabled === true;
-      drawSettings();
-      part(".hint").textContent = isEnabled
-        ? "PIN включён. При новом входе потребуется подтверждение контакта и ваш PIN."
-        : "PIN отключён. Вход подтверждается телефоном или почтой.";
+      showSaved();
     } catch (failure) {
       error.textContent = messageOf(failure);
     }
