@@ -1,6 +1,6 @@
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
-import { durationOf, ftyp, mediaFile, mp4, recordVideo } from "./media-testing";
+import { box, durationOf, ftyp, join, mdat, mediaFile, moov, mp4, recordVideo } from "./media-testing";
 import { prepareAttachment, prepareVideo } from "./video";
 import { canvasSize } from "./video-encoding";
 import { videoBitRates } from "./video-recording";
@@ -12,6 +12,9 @@ afterEach(() => vi.restoreAllMocks());
 const mebibyte = 1024 * 1024;
 const fileOf = (bytes: Uint8Array<ArrayBuffer>, name: string, type = "") => new File([bytes], name, { type });
 const picture = (brand: string) => new TextEncoder().encode(`\0\0\0\x18ftyp${brand}\0\0\0\0`);
+
+const soundTrack = moov({ seconds: 5, kind: "soun" }).subarray(8);
+const fragmentedSound = join(ftyp, box("moov", soundTrack, box("mvex")), box("moof"), mdat);
 
 /** Presses a button of the phone's question. */
 async function press(name: string): Promise<string> {
@@ -28,6 +31,7 @@ async function press(name: string): Promise<string> {
 for (const [name, make] of [
   ["a document", () => fileOf(new Uint8Array(mebibyte), "a.pdf", "application/pdf")],
   ["sound", () => mediaFile("sound.m4a", "audio/mp4")],
+  ["sound in fragments, which nobody could measure", () => fileOf(fragmentedSound, "a.m4a", "audio/mp4")],
   ["a picture that is built like an MP4", () => mediaFile("picture.avif", "image/avif")],
   ["a photo of an iPhone without a type", () => fileOf(picture("heic"), "IMG_0001.HEIC")],
   ["a photo that is named like a video", () => fileOf(new Uint8Array(9), "a.mp4", "image/jpeg")],

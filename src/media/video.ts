@@ -1,7 +1,7 @@
 import { ask } from "../kit/dialogs";
 import { reportFault } from "../kit/faults";
 import { createLifetime } from "../kit/lifetime";
-import { containerOf, enforceMedia, MEDIA_BYTES, MediaLimits, tooLarge } from "./media-policy";
+import { containerOf, enforceMedia, inspectMedia, MEDIA_BYTES, MediaLimits, tooLarge } from "./media-policy";
 import { openVideo, unplayable } from "./open-video";
 import { encodeFragment } from "./video-encoding";
 import { webmWithDuration } from "./voice-duration";
@@ -40,6 +40,16 @@ async function countsAsVideo(file: File): Promise<boolean> {
   const container = containerOf(start);
   if (container === "mp4") return !pictureBrands.includes(String.fromCharCode(...start.subarray(8, 12)));
   return container !== null || file.type.startsWith("video/") || /\.(mp4|mov|webm|mkv|avi|m4v)$/i.test(file.name);
+}
+
+/** Whether a file that is called a sound is a film. What can't be measured isn't: a sound may have any length. */
+function showsPicture(bytes: ArrayBuffer): boolean {
+  try {
+    return inspectMedia(bytes)?.video === true;
+  } catch (error) {
+    reportFault(error);
+    return false;
+  }
 }
 
 const limitWords = (limit: number) => (limit === MediaLimits.videoSeconds ? "5 минут" : `${limit} секунд`);
@@ -124,6 +134,6 @@ export async function prepareAttachment(
   const isVideo = await countsAsVideo(file);
   if (file.size > MEDIA_BYTES && (isSound || !isVideo)) throw new Error(tooLarge);
   if (!isVideo) return file;
-  if (isSound && enforceMedia(await file.arrayBuffer(), limit)?.video === false) return file;
+  if (isSound && !showsPicture(await file.arrayBuffer())) return file;
   return prepareVideo(file, limit, clip);
 }

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { ebml } from "./ebml";
 import {
   block,
@@ -26,6 +26,14 @@ test("what was recorded after the first second is kept, too", async () => {
   const voice = await recordVoice(2600, 500);
   const finished = await finishRecoveredVoice(new File([voice.slice(0, -7)], voice.name, voice));
   expect(await durationOf(finished)).toBeCloseTo(2.5, 0);
+});
+
+test.each([0, -7])("a device that is too slow to decode the sound says its length, too (cut: %s)", async (cut) => {
+  const voice = await recordVoice(1500);
+  const decoding = vi.spyOn(AudioContext.prototype, "decodeAudioData").mockRejectedValue(new Error("too slow"));
+  const finished = await finishRecoveredVoice(new File([voice.slice(0, cut || voice.size)], voice.name, voice));
+  decoding.mockRestore();
+  expect(await durationOf(finished)).toBeCloseTo(1.4, 0);
 });
 
 const info = element(ebml.info);

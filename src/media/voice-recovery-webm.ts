@@ -7,12 +7,14 @@ import { finalizeVoiceDuration } from "./voice-duration";
 
 const mostElements = 100_000;
 
-function isWholeVoice(bytes: Uint8Array): boolean {
+/** When the last sound of a whole recording ends; 0 when this is none. */
+function secondsOf(bytes: Uint8Array): number {
   try {
-    return inspectMedia(bytes)?.mime === "audio/webm";
+    const media = inspectMedia(bytes);
+    return media?.mime === "audio/webm" ? media.seconds : 0;
   } catch (error) {
     reportFault(error);
-    return false;
+    return 0;
   }
 }
 
@@ -61,8 +63,11 @@ export async function finishRecoveredVoice(file: File): Promise<File> {
   if (file.type !== "audio/webm") return file;
   if (file.size > MEDIA_BYTES) throw new Error("Голосовая запись слишком большая");
   const bytes = new Uint8Array(await file.arrayBuffer());
-  if (isWholeVoice(bytes)) return finalizeVoiceDuration(file);
+  let seconds = secondsOf(bytes);
+  if (seconds > 0) return finalizeVoiceDuration(file, { seconds });
   const whole = bytes.subarray(0, findCut(bytes));
-  if (!isWholeVoice(whole)) throw new Error("Не удалось проверить восстановленное аудио");
-  return finalizeVoiceDuration(new File([whole], file.name, { type: file.type, lastModified: file.lastModified }));
+  seconds = secondsOf(whole);
+  if (seconds === 0) throw new Error("Не удалось проверить восстановленное аудио");
+  const voice = new File([whole], file.name, { type: file.type, lastModified: file.lastModified });
+  return finalizeVoiceDuration(voice, { seconds });
 }
