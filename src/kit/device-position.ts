@@ -10,6 +10,13 @@ export interface PositionWishes extends PositionOptions {
   failed: string | ((error: GeolocationPositionError) => string);
 }
 
+/**
+ * The watches that know where the device is. Devices are silent about somebody who stands still, so while there is one,
+ * the last position counts, however old it is.
+ */
+const informed = new Set<object>();
+const ageOf = ({ maximumAge }: PositionOptions) => (informed.size > 0 ? Number.POSITIVE_INFINITY : maximumAge);
+
 const textOf = (failed: PositionWishes["failed"], error: GeolocationPositionError): string =>
   typeof failed === "string" ? failed : failed(error);
 
@@ -20,7 +27,8 @@ export async function currentPosition(
 ): Promise<GeolocationPosition> {
   if (!device) throw new Error(missing);
   return new Promise((resolve, reject) => {
-    device.getCurrentPosition(resolve, (error) => reject(new Error(textOf(failed, error))), options);
+    const refuse = (error: GeolocationPositionError) => reject(new Error(textOf(failed, error)));
+    device.getCurrentPosition(resolve, refuse, { ...options, maximumAge: ageOf(options) });
   });
 }
 
@@ -35,6 +43,20 @@ export function followPosition(
     onFailure(missing);
     return () => undefined;
   }
-  const watch = device.watchPosition(onPosition, (error) => onFailure(textOf(failed, error)), options);
-  return () => device.clearWatch(watch);
+  const own = {};
+  const watch = device.watchPosition(
+    (position) => {
+      informed.add(own);
+      onPosition(position);
+    },
+    (error) => {
+      informed.delete(own);
+      onFailure(textOf(failed, error));
+    },
+    { ...options, maximumAge: ageOf(options) },
+  );
+  return () => {
+    informed.delete(own);
+    device.clearWatch(watch);
+  };
 }
