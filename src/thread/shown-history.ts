@@ -64,6 +64,8 @@ export interface ShownHistory {
   session: ThreadHistorySession | null;
   /** The part of the history that the last page of a session covers. It stays during a search. */
   window: ThreadWindow | null;
+  /** Why the server shows this account none of the messages; "" when it does. */
+  refusal: string;
   /** Whether the server knows no pages around a place, so that plain ones are used until the next opening. */
   plainOnly: boolean;
   plain: PlainHistory;
@@ -95,6 +97,7 @@ export const historyOf = byOpening(
     wish: everything,
     session: null,
     window: null,
+    refusal: "",
     plainOnly: false,
     plain: createPlainHistory(everything),
     loaded: [],

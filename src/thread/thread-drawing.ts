@@ -104,7 +104,8 @@ export function createThreadDrawing({
         drawn.isPicking === bubble.isPicking,
     );
     if (rows.length === 0) {
-      const none = starredOnly ? "Избранных сообщений в доступной истории нет." : "Сообщений пока нет";
+      const plain = history.refusal || "Сообщений пока нет";
+      const none = starredOnly ? "Избранных сообщений в доступной истории нет." : plain;
       const nothing = search ? "Совпадений нет." : none;
       const text = isCollecting(history.plain) ? "Поиск продолжается…" : nothing;
       if (list.textContent !== text) fill(list, html`<div class="empty">${text}</div>`);

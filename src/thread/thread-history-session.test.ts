@@ -73,7 +73,7 @@ const bookmarks: ThreadViewStore = {
 };
 
 /** What a reload of the page gives: nothing remains but the stored place. */
-function startSession() {
+function startSession(isListed?: () => boolean) {
   list?.remove();
   list = elementOf(html`<div style="height:200px;overflow:auto"></div>`);
   document.body.append(list);
@@ -83,6 +83,7 @@ function startSession() {
     bookmarks,
     fetchPage: (_owner, _target, request) => fetchPage(request),
     current: () => true,
+    isListed,
     render(page) {
       const rows = page?.messages ?? [];
       fill(
@@ -264,6 +265,19 @@ test("a group that the device can't vouch for opens as soon as the server answer
     outage = null;
     expect(await session.refresh()).toBe(isOpen);
   }
+});
+
+test("what the server has closed opens again once it lists the conversation, and isn't asked for before", async () => {
+  let isListed = false;
+  const session = startSession(() => isListed);
+  await session.open();
+  outage = failure(403);
+  await session.refresh();
+  outage = null;
+  expect(await session.refresh()).toBe(false);
+  isListed = true;
+  expect(await session.refresh()).toBe(true);
+  expect(list.childElementCount).toBe(pageSize);
 });
 
 test("an empty neighbour is the end of the history", async () => {

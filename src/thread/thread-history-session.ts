@@ -29,6 +29,8 @@ export interface ThreadHistoryOptions {
   restore: (position: ChatViewport, page: ThreadPage) => void;
   onError: (error: unknown) => void;
   onBusy: (busy: boolean) => void;
+  /** Whether the server lists the conversation. What it has closed opens again when it does. */
+  isListed?: () => boolean;
   /** Called instead of `render` if the messages are the same, since other data of the page may have changed. */
   onMetadata?: (page: ThreadPage) => void | Promise<void>;
 }
@@ -61,6 +63,7 @@ const isRefusal = (error: unknown) => statusOf(error) >= 400 && statusOf(error) 
 export function createThreadHistorySession(options: ThreadHistoryOptions) {
   const { owner, target, bookmarks, fetchPage, current, render, capture, restore, onError, onBusy, onMetadata } =
     options;
+  const { isListed = () => false } = options;
   const tickets = createTickets();
   let stopped = false;
   let shown: ShownPage | null = null;
@@ -72,6 +75,8 @@ export function createThreadHistorySession(options: ThreadHistoryOptions) {
   let gestures = 0;
   /** The load that failed while no usable page was shown. The next refresh repeats it. */
   let missed: Load | null = null;
+  /** Whether the server has refused the last load. */
+  let isRefused = false;
 
   const isAlive = () => !stopped && current(owner, target);
   const canAcknowledge = () => ready && shown !== null && isAlive();
@@ -169,6 +174,7 @@ export function createThreadHistorySession(options: ThreadHistoryOptions) {
     const isQuiet = wanted.place === "keep" && canAcknowledge();
     ready = isQuiet;
     missed = null;
+    isRefused = false;
     onBusy(!isQuiet);
     try {
       await receive(wanted, isCurrent);
@@ -182,6 +188,7 @@ export function createThreadHistorySession(options: ThreadHistoryOptions) {
         settled = false;
         // if the server itself hasn't confirmed the refusal, the next refresh tries again
         if (error instanceof ApiError && error.code === unconfirmedAccess) missed = wanted;
+        else isRefused = true;
         await render(null, { denied: true });
       } else if (wanted.preserve && settled && shown) ready = true;
       else if (!isRefusal(error)) missed = wanted;
@@ -205,30 +212,33 @@ export function createThreadHistorySession(options: ThreadHistoryOptions) {
     return load({ request: { mode: "around", value: id }, place: view, preserve: true });
   }
 
+  /** Shows the page with the last reading place, or the one with the message `wanted`. */
+  async function open(wanted: string | null = null): Promise<boolean> {
+    const ticket = tickets.take();
+    ready = false;
+    try {
+      const saved = await place.read();
+      if (!ticket.isCurrent() || !isAlive()) return false;
+      if (wanted !== null) return goAround(wanted);
+      if (!saved || saved.atBottom) return load({ request: latestPage, place: saved ?? atEnd });
+      const [anchor] = saved.anchors;
+      if (!anchor) return load({ request: saved.request, place: saved });
+      return load({ request: { mode: "around", value: anchor.id }, place: saved, fallback: saved.request });
+    } catch (error) {
+      if (!ticket.isCurrent() || !isAlive()) return false;
+      onError(error);
+      return load({ request: latestPage, place: atEnd });
+    }
+  }
+
   return {
     canAcknowledge,
 
-    /** Shows the page with the last reading place, or the one with the message `wanted`. */
-    async open(wanted: string | null = null): Promise<boolean> {
-      const ticket = tickets.take();
-      ready = false;
-      try {
-        const saved = await place.read();
-        if (!ticket.isCurrent() || !isAlive()) return false;
-        if (wanted !== null) return goAround(wanted);
-        if (!saved || saved.atBottom) return load({ request: latestPage, place: saved ?? atEnd });
-        const [anchor] = saved.anchors;
-        if (!anchor) return load({ request: saved.request, place: saved });
-        return load({ request: { mode: "around", value: anchor.id }, place: saved, fallback: saved.request });
-      } catch (error) {
-        if (!ticket.isCurrent() || !isAlive()) return false;
-        onError(error);
-        return load({ request: latestPage, place: atEnd });
-      }
-    },
+    open,
 
     async refresh(): Promise<boolean> {
       if (missed && isAlive()) return load(missed);
+      if (isRefused && isAlive() && isListed()) return open();
       if (!canAcknowledge() || !shown) return false;
       // At the end of the history this loads the newest page, because a page around an older message has limited room.
       const follows = shown.page.window.atNewest && capture().atBottom;

@@ -47,6 +47,7 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
 
     function showPage(page: ThreadPage | null, restoring: boolean): void {
       history.window = page?.window ?? null;
+      history.refusal = "";
       draw(thread, { loaded: page?.messages ?? [], keepPlace: !restoring });
       if (!restoring) showButtons(thread);
     }
@@ -56,6 +57,7 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
       target: { scope: address.scope, id: address.target },
       bookmarks,
       current: isCurrent,
+      isListed: () => app.state.chats.some(({ id }) => id === address.target),
       async fetchPage(_owner, _target, request) {
         const page = await readWindow(app.api, thread, request);
         if (page.capabilities?.windowedHistory === 1) return page;
@@ -88,6 +90,10 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
             ? "Сохранённое место чтения недоступно. Можно перейти к новым сообщениям."
             : messageOf(error, "Не удалось загрузить сообщения.");
         thread.part("syncStatus").textContent = text;
+        if (status === 401 || status === 403) {
+          history.refusal = text;
+          draw(thread);
+        }
         if (!list.hasChildNodes()) fill(list, html`<div class="empty" role="alert"><p>${text}</p></div>`);
         const isThere = history.session?.snapshot()?.window.atNewest;
         if (!isThere && status !== 401 && status !== 403) thread.part("latestMessages").hidden = false;
