@@ -57,7 +57,8 @@ async function open(file: File, start?: number) {
 test("somebody chooses a part of a long film, and goes on to the next one", async () => {
   const { result, find, says, moveStart, moveEnd, setLength } = await open(await mediaFile("long.mp4", "video/mp4"));
   const next = find<HTMLButtonElement>(".secondary");
-  expect([says(), next.disabled]).toEqual(["0:00 — 1:30 · 90,0 с из 5:10", false]);
+  const length = find<HTMLInputElement>("[type=number]");
+  expect([says(), length.value, next.disabled]).toEqual(["0:00 — 1:30 · 90,0 с из 5:10", "90.0", false]);
   moveEnd(100);
   expect(says()).toBe("0:10 — 1:40 · 90,0 с из 5:10");
   moveEnd(60);

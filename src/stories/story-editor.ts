@@ -60,12 +60,13 @@ function bindControls(dialog: HTMLDialogElement, duration: number, first: number
 
   function select(start: number, end: number): void {
     clip = storyClip({ duration, start, end });
-    const seconds = decimal(clip.end - clip.start);
+    const seconds = clip.end - clip.start;
     from.value = String(clip.start);
     to.value = String(clip.end);
-    length.value = seconds;
+    // a field for numbers takes no comma
+    length.value = seconds.toFixed(1);
     find("[role=status]").textContent =
-      `${clock(clip.start)} — ${clock(clip.end)} · ${seconds} с из ${clock(duration)}`;
+      `${clock(clip.start)} — ${clock(clip.end)} · ${decimal(seconds)} с из ${clock(duration)}`;
     box.style.left = `${(clip.start / duration) * 100}%`;
     box.style.width = `${((clip.end - clip.start) / duration) * 100}%`;
     next.disabled = clip.end >= duration - 0.05;
