@@ -113,6 +113,12 @@ export function playStatus(options: StatusPlaybackOptions): void {
   soundButton.hidden = true;
   pauseButton.onclick = () => pause(!isPaused);
   soundButton.onclick = () => void start();
+  // whoever scrolls in a long text reads at his own speed; back to its top it also goes by itself, for the next status
+  const reading = ({ target }: Event) => {
+    const isText = target instanceof Element && target.matches(".viewer-content, .viewer-caption");
+    if (isText && target.scrollTop > 0 && !isPaused) pause(true);
+  };
+  life.listen(dialog, "scroll", reading, { capture: true });
   // a hidden page gets no frames, so the film is stopped here
   life.listen(document, "visibilitychange", () => document.hidden && stop());
 

@@ -127,6 +127,11 @@ const standstills: Record<string, () => () => void> = {
     dialog.showModal();
     return () => dialog.close();
   },
+  "somebody who scrolls in its text"() {
+    control("content").style.cssText = "height: 10px; overflow: auto";
+    control("content").scrollTop = 5;
+    return () => control("pause").click();
+  },
   "the pause button"() {
     control("pause").click();
     expect(control("pause").textContent).toBe("Продолжить просмотр");
@@ -142,6 +147,17 @@ test.each(Object.entries(standstills))("time stands still for %s", async (_, beg
   expect(shown()).toBe("Статус b1");
   end();
   await vi.waitFor(() => expect(shown()).toBe("Статус b2"));
+});
+
+test.each([
+  ["its author has deleted it", 404, "Этого статуса больше нет: автор удалил его или закрыл доступ."],
+  ["there is no network", 503, "Не удалось загрузить. Проверьте интернет и откройте статус ещё раз."],
+])("a photo isn't shown: %s", async (_, answer, text) => {
+  const ask = vi.spyOn(window, "fetch").mockResolvedValue(new Response("{}", { status: answer }));
+  await bind([status("b1", 10, { media: "gone", media_mime: "image/jpeg" })]);
+  heads()[0]?.click();
+  await vi.waitFor(() => expect(shown()).toBe(text));
+  ask.mockRestore();
 });
 
 test("after a call the viewer waits until somebody goes on", async () => {

@@ -1,4 +1,5 @@
 import { openDialog } from "../kit/dialogs";
+import { orElse, unheard } from "../kit/faults";
 import { elementOf, fill, html, type Markup } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { say } from "../kit/say";
@@ -32,7 +33,17 @@ const viewer = html`<dialog class="stage viewer" data-theme="night" aria-label="
   <button class="viewer-next icon-only" type="button" data-icon="back">Следующий статус</button>
   <div class="viewer-actions"></div></dialog>`;
 
-const unavailable = html`<p class="viewer-content" role="status">Не удалось загрузить. Проверьте интернет и откройте статус ещё раз.</p>`;
+/** Says why a photo or film isn't shown. Its element doesn't tell what the server has answered. */
+async function whyUnseen(post: FeedPost): Promise<Markup> {
+  const signal = AbortSignal.timeout(8000);
+  const answer = await fetch(mediaAddress(post.media ?? ""), { signal }).catch(orElse(null));
+  answer?.body?.cancel().catch(unheard);
+  const reason =
+    answer?.status === 404
+      ? "Этого статуса больше нет: автор удалил его или закрыл доступ."
+      : "Не удалось загрузить. Проверьте интернет и откройте статус ещё раз.";
+  return html`<p class="viewer-content" role="status">${reason}</p>`;
+}
 
 /** Their `data-` attributes start the same actions as the buttons of the feed. */
 function actions({ id, author, allow_messages, liked = false }: FeedPost, owner: string): Markup {
@@ -109,6 +120,7 @@ export function openStatusViewer(first: FeedPost, options: StatusViewerOptions):
     const caption = part("caption");
     caption.hidden = !post.media || !post.body;
     caption.replaceChildren();
+    caption.scrollTop = 0;
     appendStoryCaption(content.querySelector("p") ?? caption, post.body);
     previous.hidden = !beside(-1);
     next.hidden = !beside(1);
@@ -118,7 +130,7 @@ export function openStatusViewer(first: FeedPost, options: StatusViewerOptions):
     if (form) dialog.append(form);
     // the arrow keys only work while the focus is in the dialog
     if (!dialog.contains(document.activeElement)) part("close").focus();
-    life.listen(content, "error", () => content.replaceWith(elementOf(unavailable)));
+    life.listen(content, "error", async () => content.replaceWith(elementOf(await whyUnseen(post))));
     playStatus({
       dialog,
       content,
