@@ -6,8 +6,8 @@ export function createProfileEditor(options: ProfileFormOptions) {
   let opening: Promise<void> | null = null;
 
   /** A second press while the form is on its way must not wipe what was typed into the first one. */
-  return function editProfile(): Promise<void> {
-    opening ??= openProfileForm(options).finally(() => {
+  return function editProfile(field?: string): Promise<void> {
+    opening ??= openProfileForm(options, field).finally(() => {
       opening = null;
     });
     return opening;

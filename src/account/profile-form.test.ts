@@ -102,6 +102,49 @@ test.each([
   expect(app.state.me?.profile).toMatchObject({ ...expected, name: "Анна", roles: '["Клиент"]' });
 });
 
+test("whoever comes for one field finds it unfolded, with the focus", async () => {
+  const { opened, editProfile } = await open({ name: "Анна", allow_calls: 0 });
+  await opened;
+  expect(find("[name=allow_calls]").checkVisibility()).toBe(false);
+  await editProfile("allow_calls");
+  expect([document.activeElement, find("[name=allow_calls]").checkVisibility()]).toEqual([
+    find("[name=allow_calls]"),
+    true,
+  ]);
+});
+
+test.each([
+  ["a broken line", 503, "Нет связи", false],
+  ["a caption that the server refuses", 400, "Проверьте тип аккаунта и лимит сведений.", true],
+])("%s is called by its name", async (_, status, text, isAtCaption) => {
+  const fail = () => {
+    throw new ApiError("Нет связи", status);
+  };
+  const { opened, sent } = await open({ name: "Анна" }, { "POST account-details": fail });
+  await opened;
+  await expect.poll(() => find("[data-profile-caption]").disabled).toBe(false);
+  find("[data-profile-caption]").value = "Стригу и крашу";
+  await save();
+  await expect.poll(() => all(".form-error.error").map((line) => line.textContent)).toEqual([text]);
+  expect(find("[data-profile-caption]").closest("details")?.open).toBe(isAtCaption);
+  expect(Object.keys(sent)).toEqual(["account-details"]);
+});
+
+test("details that didn't come at first are read again when the profile is saved", async () => {
+  let isBroken = true;
+  const details = () => {
+    if (isBroken) throw new ApiError("Нет связи", 503);
+    return { caption: "Стригу", avatar: false };
+  };
+  const { opened, sent } = await open({ name: "Анна" }, { "account-details": details });
+  await opened;
+  await expect.poll(() => find("[data-profile-retry]").hidden).toBe(false);
+  isBroken = false;
+  find<HTMLButtonElement>('[type="submit"]').click();
+  await expect.poll(() => dialog.open).toBe(false);
+  expect(Object.keys(sent)).toEqual(["public-identity", "profile"]);
+});
+
 test("a point with one coordinate and a profile without a role are refused before anything is saved", async () => {
   const { opened, sent } = await open(null);
   await opened;
@@ -385,7 +428,7 @@ test("who had to fill in the profile first comes to what he wanted, unless he cl
   const { app, editProfile, opened } = await open(null);
   await opened;
   dialog.close();
-  const { needProfile } = createProfileNeed({ ...app, press: editProfile });
+  const { needProfile } = createProfileNeed({ ...app, press: () => editProfile() });
   const wishes: string[] = [];
   const wish = (name: string) => async () => void wishes.push(name);
   expect(needProfile(wish("boris"))).toBe(false);

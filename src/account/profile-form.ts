@@ -1,7 +1,7 @@
 import type { App, CurrentAccount, OwnProfile } from "../app/app";
 import { createChanges } from "../forms/changes";
 import { createCopyText } from "../forms/copy-text";
-import { FieldError, unfold } from "../forms/field-error";
+import { FieldError, showField, unfold } from "../forms/field-error";
 import { heldForm, readFormData } from "../forms/form-data";
 import { createFormRun, type FormRecord } from "../forms/form-run";
 import { announce } from "../kit/announce";
@@ -36,8 +36,11 @@ function readContacts(value: unknown): Contact[] {
   return contacts.filter(isRecord).map(({ id, name }) => ({ id: textOf(id), name: textOf(name) }));
 }
 
-/** Shows the form of the own profile. It belongs to one account from its first read to its last save. */
-export async function openProfileForm(options: ProfileFormOptions): Promise<void> {
+/**
+ * Shows the form of the own profile. It belongs to one account from its first read to its last save. Whoever was sent
+ * here for one field, by its name, finds it unfolded and with the focus.
+ */
+export async function openProfileForm(options: ProfileFormOptions, wanted = ""): Promise<void> {
   const { app, site = location.origin, fetcher } = options;
   const owner = app.getOwner();
   if (!owner) return;
@@ -66,7 +69,7 @@ export async function openProfileForm(options: ProfileFormOptions): Promise<void
   if (!isFresh && !profile.name) throw new Error(readFailed);
   const identity = readIdentity(names);
   const markup = profileForm(profile, names ? identity : null, lists ? readContacts(lists) : null);
-  const retry = html`<button class="secondary" type="button" data-edit-profile>Повторить</button>`;
+  const retry = html`<button class="secondary" type="button" data-edit-profile="${wanted}">Повторить</button>`;
   const dialog = app.modal(
     profile.name ? "Мой профиль" : "Знакомство с QUILBA",
     isFresh ? markup : heldForm(markup, retry),
@@ -84,6 +87,8 @@ export async function openProfileForm(options: ProfileFormOptions): Promise<void
   });
   const territories = createTerritoryRows(part("#territoryRows"), app.notice);
   for (const territory of readTerritories(profile)) territories.add(territory);
+  const field = wanted && form.elements.namedItem(wanted);
+  if (field instanceof HTMLElement) showField(field);
   if (!isFresh) return;
   const life = createLifetime();
   life.listen(dialog, ["close", "replaced"], life.end);
@@ -128,6 +133,11 @@ export async function openProfileForm(options: ProfileFormOptions): Promise<void
     };
   }
 
+  /** Only a refusal belongs to a field; a failure on the way doesn't. */
+  const refusedAt = (field: string, statuses: number[], text?: string) => (error: unknown) => {
+    throw statuses.includes(statusOf(error)) ? new FieldError(text ?? messageOf(error), part(field)) : error;
+  };
+
   const draft = keepProfileChanges({
     form,
     owner,
@@ -150,17 +160,15 @@ export async function openProfileForm(options: ProfileFormOptions): Promise<void
       profile.name
         ? Promise.all(["me", "public-identity"].map((path) => readFresh(path, owner, { fetcher })))
         : [account, names];
-    const [isInformed, [newest, newestNames]] = await forAccount(() =>
-      Promise.all([panel.saveInformation(), readNewest()]),
-    );
-    if (!isInformed) throw new FieldError("Проверьте тип аккаунта и лимит сведений.", part("[data-profile-caption]"));
+    const saveInformation = () =>
+      panel
+        .saveInformation()
+        .catch(refusedAt("[data-profile-caption]", [400], "Проверьте тип аккаунта и лимит сведений."));
+    const [, [newest, newestNames]] = await forAccount(() => Promise.all([saveInformation(), readNewest()]));
     const nickname = textOf(fields.nickname).trim().replace(/^@/, "").toLowerCase();
     const typed = { ...identity, nickname, phone_visibility: textOf(fields.phone_visibility) };
     const { phone: _, ...body } = identityChanges(readIdentity(newestNames), typed).next;
-    await write("public-identity", body).catch((error: unknown) => {
-      const isRefused = [400, 409].includes(statusOf(error));
-      throw isRefused ? new FieldError(messageOf(error), part('[name="nickname"]')) : error;
-    });
+    await write("public-identity", body).catch(refusedAt('[name="nickname"]', [400, 409]));
     const merged = profileChanges(profileValues(profileOf(newest) ?? {}), values).next;
     // two devices may each have removed the role that the other has kept
     const request = profileRequest(merged.roles.length > 0 ? merged : { ...merged, roles: values.roles });

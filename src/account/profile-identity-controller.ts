@@ -1,6 +1,6 @@
 import { createChanges } from "../forms/changes";
 import { orElse, reportFault, unheard } from "../kit/faults";
-import { isRecord, messageOf } from "../kit/records";
+import { isRecord, messageOf, statusOf } from "../kit/records";
 import { sameData } from "../kit/same-data";
 import {
   type ProfileAccountType,
@@ -56,7 +56,8 @@ export function createProfileIdentityController(options: ProfileIdentityOptions)
   let isClosed = false;
   /** Goes up when a photo is chosen: the stored one that is still being loaded is then dropped. */
   let photoVersion = 0;
-  let reading: Promise<unknown> = Promise.resolve();
+  /** The reading or saving of caption and type that was begun last. */
+  let running: Promise<unknown> = Promise.resolve();
   let changes = createChanges(informationOf(null));
   const state: Omit<ProfileIdentityState, "captionLimit"> = {
     ready: false,
@@ -102,17 +103,35 @@ export function createProfileIdentityController(options: ProfileIdentityOptions)
     return isRecord(details) && details.avatar === true;
   }
 
-  /** Puts the changes over what the server has now. Null: it hasn't said yes. */
-  async function saveChanges(now: Information): Promise<Information | null> {
+  /** Puts the changes over what the server has now. */
+  async function saveChanges(now: Information): Promise<Information> {
     const newest = informationOf(await options.readDetails(owner));
     // a text that another device has saved for the old type may be too long for the new one: it has to be seen
     setState(newest);
     const { next } = changes(newest, now);
     const isDone = sameData(next, newest) || isSaved(await options.saveCaption(owner, next.caption, next.accountType));
-    if (!isDone) return null;
+    if (!isDone) throw new Error("Нет подтверждения от сервера. Сохраните ещё раз.");
     // the form stays open: from now on this is what it has shown
     changes = createChanges(next);
     return next;
+  }
+
+  /** Fails with the reason: status 400 when caption and type can't be saved as they are. */
+  async function saveInformation(value: unknown, type: unknown): Promise<void> {
+    let message = "Сведения не сохранены. Текст оставлен в форме.";
+    try {
+      const accountType = profileAccountType(type);
+      const now = { caption: validateProfileInformation(value, accountType), accountType };
+      setState({ captionBusy: true, message: "Сохраняем сведения…" });
+      setState(await saveChanges(now));
+      message = "Тип аккаунта и сведения сохранены.";
+    } catch (error) {
+      if (statusOf(error) === 400) message = messageOf(error);
+      throw error;
+    } finally {
+      setState({ message, captionBusy: false });
+    }
+    if (isOpen()) announce("caption");
   }
 
   return {
@@ -121,7 +140,7 @@ export function createProfileIdentityController(options: ProfileIdentityOptions)
       setState({ loading: true, message: "Загружаем профиль…" });
       try {
         const details = loadDetails();
-        reading = details;
+        running = details;
         if (await details) await loadPhoto();
       } catch (error) {
         reportFault(error);
@@ -131,29 +150,21 @@ export function createProfileIdentityController(options: ProfileIdentityOptions)
       }
     },
 
-    /** Resolves when caption and type are there, or don't come. */
-    async detailsRead(): Promise<void> {
-      await reading.catch(unheard);
-    },
-
     /** True only when caption and type are saved. */
     async caption(value: unknown, type: unknown = state.accountType): Promise<boolean> {
       if (!isOpen() || !state.ready || state.captionBusy) return false;
-      let now: Information;
-      try {
-        const accountType = profileAccountType(type);
-        now = { caption: validateProfileInformation(value, accountType), accountType };
-      } catch (error) {
-        setState({ message: messageOf(error) });
-        return false;
-      }
-      setState({ captionBusy: true, message: "Сохраняем сведения…" });
-      const saved = await saveChanges(now).catch(orElse(null));
-      const isDone = isOpen() && saved !== null;
-      if (isDone) setState({ ...saved, message: "Тип аккаунта и сведения сохранены.", captionBusy: false });
-      else setState({ message: "Сведения не сохранены. Текст оставлен в форме.", captionBusy: false });
-      if (isDone) announce("caption");
-      return isDone;
+      const saving = saveInformation(value, type);
+      running = saving;
+      return saving.then(isOpen, orElse(false));
+    },
+
+    /** The same with the form around them, whose `read` says what stands in it. Fails with the reason. */
+    async saveWithForm(read: () => { caption: string; type: string }): Promise<void> {
+      await running.catch(unheard);
+      // only then the fields hold what is stored
+      if (!state.ready) await loadDetails();
+      const { caption, type } = read();
+      await saveInformation(caption, type);
     },
 
     /** True only when the new photo is saved. */

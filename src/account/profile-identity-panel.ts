@@ -93,6 +93,7 @@ export function mountProfileIdentityPanel(form: HTMLFormElement, options: Profil
     caption.disabled = !ready || captionBusy;
     type.disabled = caption.disabled;
     retry.hidden = ready || loading;
+    section.ariaBusy = String(loading);
     if (ready) {
       // what was typed or chosen stays, and counts as an edit only while it differs from what is stored. The browser
       // alone would keep a text that has been saved long ago, and put a new default in the place of a choice
@@ -156,10 +157,7 @@ export function mountProfileIdentityPanel(form: HTMLFormElement, options: Profil
 
   return {
     destroy,
-    /** Saves account type and caption. Waits until they have been read, because only then the fields hold what is stored. */
-    async saveInformation(): Promise<boolean> {
-      await controller.detailsRead();
-      return controller.caption(caption.value, type.value);
-    },
+    /** Saves account type and caption; fails with the reason. */
+    saveInformation: () => controller.saveWithForm(() => ({ caption: caption.value, type: type.value })),
   };
 }

@@ -48,7 +48,7 @@ function contactRow(contact: CallContact): Markup {
   return html`<div class="call-person" role="listitem" data-call-contact-id="${id}">${avatar(id, name)}<b dir="auto" title="${name}">${name}</b><small>${kind}${allow_calls ? "" : " · Входящие отключены"}</small><button type="button" data-audio-call="${id}" data-call-name="${name}" aria-label="Аудиозвонок ${name}"${off}>${callIcon("audio")}Аудио</button><button type="button" data-video-call="${id}" data-call-name="${name}" aria-label="Видеозвонок ${name}"${off}>${callIcon("video")}Видео</button></div>`;
 }
 
-const callsOff = html`<div class="card" data-calls-off><p>У вас выключены входящие звонки.</p><button class="secondary" type="button" data-edit-profile>Включить в профиле</button></div>`;
+const callsOff = html`<div class="card" data-calls-off><p>У вас выключены входящие звонки.</p><button class="secondary" type="button" data-edit-profile="allow_calls">Включить в профиле</button></div>`;
 
 const page = html`<div class="calls-page">
   <header class="page-head"><h1>Звонки</h1><div class="inbox-tools"><a href="/contacts.html" aria-label="Поиск контактов">⌕</a><button type="button" data-new-call aria-label="Новый звонок"></button></div></header>

@@ -16,6 +16,13 @@ export function unfold(field: Element): void {
     if (part instanceof HTMLDetailsElement) part.open = true;
 }
 
+/** Puts the reader to this field. */
+export function showField(field: HTMLElement): void {
+  unfold(field);
+  field.focus({ preventScroll: true });
+  field.scrollIntoView({ block: "center" });
+}
+
 /** Shows the error below its field until something is changed or the form is sent again. */
 export function showFieldError({ message, field }: FieldError, form: HTMLFormElement): void {
   form.querySelector("[data-at-field]")?.remove();
