@@ -14,7 +14,7 @@ import {
 import { basename, dirname, extname, join, relative } from "node:path";
 import { fileURLToPath } from "node:url";
 import { rolldown } from "rolldown";
-import { firstScreen, planChunks, reach } from "./chunks.mjs";
+import { firstConversation, firstScreen, planChunks, reach } from "./chunks.mjs";
 import { countryCodes } from "./country-codes.mjs";
 import { nameOperator, operatorConstants } from "./operator.mjs";
 
@@ -191,6 +191,15 @@ function nameAllImports(chunks, exported, out) {
   for (const name of marked) {
     const [, some] = chunks.get(name).code.match(/export\{([\w$]+)/);
     appendFileSync(join(out, name), `export{${some} as ${markOf(name)}};`);
+  }
+
+  // somebody waits for the first conversation: its file doesn't have to arrive before the others are requested
+  const wanted = `${firstConversation}.js`;
+  const call = (name) => `import(\`./${name}\`)`;
+  const together = [...reach([wanted], importsOf)].filter((name) => !atStart.has(name)).map(call);
+  for (const name of atStart) {
+    const code = readFileSync(join(out, name), "utf8");
+    writeFileSync(join(out, name), code.replace(call(wanted), `Promise.all([${together}]).then(([e])=>e)`));
   }
 }
 

@@ -67,6 +67,12 @@ test("the same source gives the same bytes, and the worker knows every one of th
   expect(changed.map(([path]) => path)).toEqual(["/sw.js"]);
 
   expect(lateFilesOf(first ?? "")).toEqual([]);
+  const known = namesOfFirstStart(first ?? "");
+  const code = [...known].map((name) => readFileSync(join(first ?? "", name), "utf8")).join("\n");
+  const together = code.match(/Promise\.all\(\[(import\(`\.\/thread-parts\.js`\)[^\]]*)\]/)?.[1];
+  const behind = importsOf(first ?? "", "thread-parts.js").filter((name) => !known.has(name));
+  expect(behind.length).toBeGreaterThan(0);
+  for (const name of behind) expect(together, "files of the first conversation").toContain(`/${name}\``);
 
   const advice = "script of the first start: what the chat list doesn't need comes behind it (`early`, `import()`)";
   expect(sentFor(first ?? "", namesOfFirstStart(first ?? "")), advice).toBeLessThan(60 * 1024);

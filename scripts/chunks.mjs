@@ -5,7 +5,8 @@
 export const firstScreen = ["offline-client", "live"];
 
 /** What users probably need next: new ones the form of their profile, all others a conversation. */
-const [firstForm, firstConversation] = ["profile-editor", "thread-parts"];
+const firstForm = "profile-editor";
+export const firstConversation = "thread-parts";
 
 /** What the sections do from the start, right behind the first screen. */
 const startOfSections = "early-sections";

@@ -180,9 +180,10 @@ const messageMenu = createMessageMenu({
   blockPerson: (peer) => app.press({ block: peer }),
 });
 let greeted: Promise<void> | undefined;
-/** Loads the early sections, for a new user after his profile form, which would otherwise wait for them. */
+/** Loads the early sections, after what the user presses first, which on a slow line would otherwise wait for them. */
 async function openEarly(): Promise<void> {
   await greeted;
+  await conversation.prepare();
   await sections.openEarly();
 }
 const boot = createBoot({
@@ -199,12 +200,12 @@ const boot = createBoot({
     const fragment = location.hash.slice(1);
     const saved = screenResume.read(fragment, { resumeSameRoute: true });
     state.chat = saved.chat;
-    if (saved.chat) conversation.prepare();
+    if (saved.chat) void conversation.prepare();
     const route = fragment || saved.route;
     return route === "groups" ? [route, { chat: router.forumHere() }] : [route];
   },
   settle() {
-    conversation.prepare();
+    void conversation.prepare();
     queueTriggers.resume();
     import("../territory/nearby-location").then(({ setupNearbyLocation, startLocation }) => {
       setupNearbyLocation(getOwner);

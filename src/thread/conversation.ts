@@ -124,8 +124,8 @@ export function createConversation(options: ConversationOptions) {
   }
 
   return {
-    /** Loads the code before the user needs it. */
-    prepare: (): void => void loadParts().catch(unheard),
+    /** Loads the code before the user needs it. Ends also when that fails. */
+    prepare: async (): Promise<unknown> => loadParts().catch(unheard),
     currentChat,
     openChat,
     closeConversation,
