@@ -112,7 +112,8 @@ export function routes(app: Hono<Env>, service: Service): void {
   /** Free times of services that the account can find. */
   const openSlots = `select beauty_slots.*, org, branch, price
     from beauty_slots join beauty_services on beauty_services.id = service
-    where active and start > @now and ${isPublicService("beauty_services")}
+      join accounts on accounts.id = beauty_slots.owner
+    where active and start > @now and name <> '' and ${isPublicService("beauty_services")}
       and not ${isApart("beauty_slots.owner", "@account")}`;
 
   app.get("/api/beauty/slots", (context) => {
@@ -150,6 +151,8 @@ export function routes(app: Hono<Env>, service: Service): void {
       account,
     );
     if (!offered) throw new Refusal(404, "Услуга не найдена. Обновите страницу.");
+    // clients find no master without a name
+    needName(service, account);
     if (wanted.start <= now()) throw new Refusal(422, "Это время уже прошло. Выберите другое.");
     // the time was offered before, on another device or until it was closed
     if (run("update beauty_slots set active = 1 where service = @service and start = @start", wanted)) return;

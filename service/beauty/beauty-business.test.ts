@@ -80,6 +80,30 @@ test("a service is public while its master works there, and a repeated form make
   expect([found(), (await details(anna)).services[0].active]).toEqual([0, false]);
 });
 
+test("nobody becomes a master without a name, and those who are already aren't found or booked", async () => {
+  const { service, anna, boris, vera, business, post, haircut } = await openSalon();
+  const setName = ({ account }: TestBrowser, name: string) =>
+    service.run("update accounts set profile = json_set(profile, '$.name', ?) where id = ?", name, account);
+  setName(anna, "");
+  expect((await post(anna, "service", { ...haircut, nickname: "anna", id: "s0" })).status).toBe(422);
+  expect((await post(anna, "service", { ...haircut, id: "s1" })).status).toBe(200);
+  const accept = async () => (await post(boris, "respond", { business, accept: true })).status;
+  setName(boris, "");
+  expect([await accept(), setName(boris, "Борис") && (await accept())]).toEqual([422, 200]);
+
+  const openTime = async (id: string, hours: number) =>
+    (await boris.post("/api/beauty/slots", { id, service: "s1", start: service.now() + hours * 3_600_000 })).status;
+  const seen = async (person: TestBrowser) => (await person.get("/api/beauty/services")).body.length;
+  const times = async () => (await vera.get("/api/beauty/slots?service=s1")).body.length;
+  const book = async () => (await vera.post("/api/beauty/book", { id: "v1", slot: "t1" })).status;
+  expect([await openTime("t1", 5), await seen(vera), await times()]).toEqual([200, 1, 1]);
+  setName(boris, "");
+  expect([await openTime("t2", 9), await seen(vera), await times(), await book()]).toEqual([422, 0, 0, 422]);
+  expect(await seen(boris)).toBe(1);
+  setName(boris, "Борис");
+  expect([await seen(vera), await times(), await book()]).toEqual([1, 1, 200]);
+});
+
 test("nobody is invited past a block", async () => {
   const { anna, boris, business, post } = await openSalon();
   await boris.post("/api/privacy", { kind: "blocks", peer: anna.account, active: true });

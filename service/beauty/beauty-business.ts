@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
+import { needName } from "../account/profile";
 import { choiceOf, idOf, neededText, readBody, textOf, wholeOf } from "../body";
 import { once } from "../once";
 import { isApart } from "../privacy";
@@ -261,6 +262,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       if (!status) throw new Refusal(404, "Приглашение не найдено.");
       const isOpen = status === "invited" || status === "accepted";
       if (accept === true && !isOpen) throw new Refusal(422, "Приглашение больше не действует.");
+      if (accept === true) needName(service, account);
       if (isOpen)
         run(
           "update beauty_members set status = ? where org = ? and account = ?",
@@ -295,6 +297,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       if (!one("select 1 from beauty_branches where id = ? and org = ?", branch, org))
         throw new Refusal(422, "Филиал не найден. Откройте организацию заново.");
       const owner = findPerson(account, form.nickname);
+      if (owner === account) needName(service, account);
       // the service is offered once the master has accepted the work
       const status = memberOf(org, owner)?.status;
       if (owner !== account && status !== "invited" && status !== "accepted") invite(org, owner, "master");

@@ -50,6 +50,7 @@ export function findServices(
          left join ratings on master = beauty_services.owner
        where price >= coalesce(@least, 0) and price <= coalesce(@most, price)
          and matches(@words, beauty_services.title, name, beauty_orgs.title)
+         and (name <> '' or beauty_services.owner = @account)
          and ${isPublicService("beauty_services")} and not ${isApart("beauty_services.owner", "@account")}
        order by beauty_services.created desc, beauty_services.id`,
       { account, words: query.q ?? "", least: readBound(query.min_price), most: readBound(query.max_price) },
