@@ -185,6 +185,9 @@ const contacts = Array.from({ length: 500 }, (_, key) => ({
   phones: Array.from({ length: 14 }, (__, phone) => `+7916${1_000_000 + key * 14 + phone}`),
 }));
 const phoneBook = Buffer.from(JSON.stringify({ contacts }));
+const audience = Buffer.from(
+  JSON.stringify({ audience: "contacts_except", excluded: Array.from({ length: 10_000 }, () => randomUUID()) }),
+);
 
 /** One member sends as much as he can, and another one reads his chat list. */
 async function measureFlood(): Promise<void> {
@@ -209,9 +212,13 @@ async function measureFlood(): Promise<void> {
       await pause(5000);
       for (const socket of sockets) socket.destroy();
     }
+    // a new service takes longer for its first requests of any kind
+    await send(20, "/api/notebooks", brackets)();
+    await read();
     for (const [what, flood] of [
       ["200 forms of brackets", send(200, "/api/notebooks", brackets)],
       ["30 address books", send(30, "/api/address-book/phone-members", phoneBook)],
+      ["200 long lists of people", send(200, "/api/publication-privacy", audience)],
       ["100 endless files", sendFiles],
     ] as const)
       report(`the longest wait for a chat list during ${what}`, await longestWait(read, flood()), 1000, "ms");

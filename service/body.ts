@@ -31,11 +31,19 @@ function hasTooMany(json: Uint8Array): boolean {
   return values > mostValues;
 }
 
+function parse(json: Uint8Array): unknown {
+  try {
+    return JSON.parse(new TextDecoder().decode(json));
+  } catch {
+    return undefined;
+  }
+}
+
 /** Reads the JSON object in the request's body. */
 export async function readBody(context: Context, mostBytes = Infinity): Promise<Record<string, unknown>> {
   const json = new Uint8Array(await context.req.arrayBuffer());
   if (json.length > mostBytes || hasTooMany(json)) throw new Refusal(413, "Запрос слишком большой.");
-  const body: unknown = await context.req.json().catch(() => undefined);
+  const body = parse(json);
   if (!isRecord(body) || !isPlain(body)) throw wrong();
   return body;
 }

@@ -1,4 +1,4 @@
-import { type Context, Hono, type MiddlewareHandler } from "hono";
+import { type Context, Hono, type MiddlewareHandler, type Next } from "hono";
 import { readBodies } from "./arriving-bodies";
 import { isDiskFull, prepareTables } from "./database";
 import { lightReplies } from "./light-replies";
@@ -8,6 +8,7 @@ import * as serviceSections from "./service-sections";
 import { type Env, requireAccount } from "./session";
 import { siteRoutes } from "./site";
 import { countReplies } from "./statistics/event-counts";
+import { withRests } from "./turns";
 
 /**
  * Refuses writes that come from a page of another site. With the user's cookie it could sign them out or into
@@ -96,6 +97,10 @@ export function createServer(service: Service): Hono<Env> {
     senderOf,
   });
   app.use("/api/*", (context, next) => (filePaths.includes(context.req.path) ? files : forms)(context, next));
+  app.use(
+    "/api/*",
+    withRests(async (_: Context<Env>, next: Next) => next(), senderOf),
+  );
   for (const { routes } of sections) routes?.(app, service);
 
   app.all("/api/*", (context) => context.json({ error: "Такого адреса нет." }, 404));

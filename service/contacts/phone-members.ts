@@ -7,7 +7,6 @@ import { isBlocked } from "../privacy";
 import { Refusal } from "../refusal";
 import type { Service } from "../service";
 import type { Env } from "../session";
-import { inTurns } from "../turns";
 
 /** The pages divide an address book into requests of at most 120,000 bytes. */
 const mostBytes = 120_000;
@@ -34,11 +33,6 @@ export function numberIn(text: string, defaultCallingCode: string): string {
   const phone = parsePhoneNumberFromString(tidy, { defaultCallingCode });
   return phone?.isPossible() ? phone.number : "";
 }
-
-/** The numbers of one entry. A whole address book takes so long that others have their turn between its entries. */
-const numbersIn = inTurns((phones: readonly string[], defaultCallingCode: string) =>
-  phones.map((phone) => numberIn(phone, defaultCallingCode)).filter(Boolean),
-);
 
 /**
  * The numbers and addresses that each account has asked for today. They stay in memory, so that nobody's address book
@@ -70,9 +64,9 @@ export function routes(app: Hono<Env>, service: Service): void {
     const code = callingCodeOf(service, account);
     const contacts = listOf((await readBody(context, mostBytes)).contacts, 500, (value) => {
       if (!isRecord(value)) throw new Refusal(400, "Неверный запрос.");
-      return { key: textOf(value.key, 80), phones: listOf(value.phones, 50, (phone) => textOf(phone, 100)) };
+      const phones = listOf(value.phones, 50, (phone) => numberIn(textOf(phone, 100), code)).filter(Boolean);
+      return { key: textOf(value.key, 80), phones };
     });
-    for (const contact of contacts) contact.phones = await numbersIn(contact.phones, code);
     countAsked(
       service,
       account,
