@@ -116,6 +116,13 @@ const second: ChatMenuEntry[] = [
     },
   },
   {
+    action: "members",
+    icon: "info",
+    label: "Участники и данные группы",
+    isFor: ({ scope }) => scope === "group",
+    run: ({ app, row }) => app.press({ groupInfo: row.id }),
+  },
+  {
     action: "group",
     icon: "groups",
     label: "Новая группа",
