@@ -1,6 +1,9 @@
 import type { Hono } from "hono";
 import { cutText } from "../../src/kit/cut-text";
 import { previewName } from "../../src/model/attachment-names";
+import { invitationsHeader } from "../../src/model/chat-records";
+import { readInvitations } from "../groups/groups";
+import { tagOf } from "../light-replies";
 import { isApart } from "../privacy";
 import { Refusal } from "../refusal";
 import type { Service } from "../service";
@@ -115,10 +118,14 @@ function previewOf(row: Row, account: string): string {
   return `${row.sender === account ? "Вы" : row.sender_name?.split(" ")[0]}: ${text}`;
 }
 
-export function routes(app: Hono<Env>, { all, now }: Service): void {
+export function routes(app: Hono<Env>, service: Service): void {
+  const { all, now } = service;
   app.get("/api/inbox", (context) => {
     const { account } = context.var;
     const rows = all<Row>(inboxQuery, { account, now: now() });
+    // a page that polls this list reads the invitations only when the header is another one
+    const invitations = readInvitations(service, account);
+    if (invitations.length > 0) context.header(invitationsHeader, tagOf(Buffer.from(JSON.stringify(invitations))));
     return context.json(
       rows.map((row) => {
         const { created, sender, sender_name, body, deleted, expires, media_name, media_mime, requests, ...more } = row;

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from "vitest";
+import { invitationsHeader } from "../../src/model/chat-records";
 import { openTestService, type TestBrowser } from "../test-service";
 
 let world: ReturnType<typeof openTestService>;
@@ -148,6 +149,7 @@ test.each([
     ids,
     boris.account,
   );
+  const tag = (await boris.fetch("/api/inbox")).headers.get("etag") ?? "";
   const invitation = await owner.post("/api/group-invite", { group, peer: boris.account });
   expect(invitation.status).toBe(status);
   if (status === 403)
@@ -157,6 +159,10 @@ test.each([
         : /^Этот человек принимает приглашения только от .*, а вас среди них нет\. Он может подать заявку: «Лыжи/,
     );
   expect((await boris.get("/api/group-invite")).body).toHaveLength(status === 200 ? 1 : 0);
+  // a page polls only the chat list, which is itself the same as before
+  const known = { "if-none-match": tag };
+  const poll = await boris.fetch("/api/inbox", { headers: known });
+  expect([poll.status, poll.headers.has(invitationsHeader)]).toEqual([304, status === 200]);
   const answer = await boris.post("/api/group-invite", { group, action: "accept" });
   expect(answer.status).toBe(status === 200 ? 200 : 404);
   expect((await thread(boris, group)).status).toBe(status);

@@ -36,6 +36,15 @@ interface Group {
 /** The number of communities on a page of the catalogue. */
 const pageSize = 100;
 
+/** The invitations that wait for this person's answer. */
+export const readInvitations = ({ all }: Service, account: string) =>
+  all(
+    `select chats.id, title, coalesce(name, '') as name from members join chats on chats.id = chat
+       left join accounts on accounts.id = inviter
+     where members.account = @account and status = 'invited' and not ${isApart("inviter", "@account")}`,
+    { account },
+  );
+
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, all, run, now } = service;
 
@@ -196,16 +205,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     return context.json({ group: { owner, format, description, rules }, members });
   });
 
-  app.get("/api/group-invite", (context) =>
-    context.json(
-      all(
-        `select chats.id, title, coalesce(name, '') as name from members join chats on chats.id = chat
-           left join accounts on accounts.id = inviter
-         where members.account = @account and status = 'invited' and not ${isApart("inviter", "@account")}`,
-        { account: context.var.account },
-      ),
-    ),
-  );
+  app.get("/api/group-invite", (context) => context.json(readInvitations(service, context.var.account)));
 
   /** Fails when this person accepts no invitation from the inviter, and says how he can still get in. */
   function needInvitable(peer: string, inviter: string, { title, access }: Group): void {

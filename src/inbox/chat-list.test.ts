@@ -350,6 +350,26 @@ test("an accepted invitation brings the group into the list", async () => {
   expect(main.querySelector("dialog[open]")).toBeNull();
 });
 
+test("an invitation reaches somebody who has the list open, and without news nothing is asked for", async () => {
+  let invites: object[] = [];
+  const read = vi.fn(() => invites);
+  replies["group-invite"] = read;
+  const list = createList();
+  await list.chats();
+  await vi.waitFor(() => expect(read).toHaveBeenCalledTimes(1));
+  list.followInvitations(null);
+  expect(read).toHaveBeenCalledTimes(1);
+  invites = [{ id: "g", title: "Поход", name: "Тимур" }];
+  list.followInvitations("one");
+  await vi.waitFor(() => expect(find(".invite-row").textContent).toBe("＋ Приглашение: Поход"));
+  list.followInvitations("one");
+  expect(read).toHaveBeenCalledTimes(2);
+  // answered on another device
+  invites = [];
+  list.followInvitations(null);
+  await vi.waitFor(() => expect(main.querySelector(".invite-row")).toBeNull());
+});
+
 test("whoever asks to be let into one's own group is told of above the list", async () => {
   inbox = [row("g", { scope: "group", name: "Поход" }), ...inbox];
   const list = createList();

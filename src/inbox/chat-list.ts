@@ -211,6 +211,8 @@ export function createChatList(options: ChatListOptions) {
     changeRow,
     followMarks: rows.followMarks,
     loadRows: rows.load,
+    /** To be called with each answer of the server: somebody may have invited this person to a group. */
+    followInvitations: (mark: string | null) => void invitations?.follow(mark),
     showWaitingChats,
     pollInbox,
     updateUnreadBadge,

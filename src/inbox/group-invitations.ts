@@ -1,4 +1,4 @@
-import type { App } from "../app/app";
+import type { ApiCallOptions, App } from "../app/app";
 import { orElse } from "../kit/faults";
 import { html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
@@ -28,6 +28,8 @@ const isInvite = (value: unknown): value is GroupInvite =>
  */
 export function createGroupInvitations(app: App, reload: () => Promise<void>) {
   let invites: GroupInvite[] = [];
+  /** What the chat list said of them when they were last read for it. */
+  let mark: string | null = null;
 
   function drawInvitations(): void {
     const area = document.querySelector("#invitations");
@@ -42,16 +44,23 @@ export function createGroupInvitations(app: App, reload: () => Promise<void>) {
     );
   }
 
+  /** Reads the invitations. When they don't come, the chat list does without them. */
+  async function load(options?: ApiCallOptions): Promise<boolean> {
+    const owner = app.getOwner();
+    const reply = await app.api("group-invite", undefined, owner, options).catch(orElse(null));
+    if (owner !== app.getOwner() || !Array.isArray(reply)) return false;
+    invites = reply.filter(isInvite);
+    drawInvitations();
+    return true;
+  }
+
   return {
     draw: drawInvitations,
+    load,
 
-    /** Reads the invitations. When they don't come, the chat list does without them. */
-    async load(): Promise<void> {
-      const owner = app.getOwner();
-      const reply = await app.api("group-invite").catch(orElse(null));
-      if (owner !== app.getOwner() || !Array.isArray(reply)) return;
-      invites = reply.filter(isInvite);
-      drawInvitations();
+    /** Reads them again when the chat list says that they are others. */
+    async follow(next: string | null): Promise<void> {
+      if (next !== mark && (await load({ serverFirst: true }))) mark = next;
     },
 
     forget(): void {

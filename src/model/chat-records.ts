@@ -137,6 +137,9 @@ export interface ThreadPage {
 export const unreadIn = ({ unread, unread_entries = 0 }: Pick<InboxRow, "unread" | "unread_entries">): number =>
   unread + unread_entries;
 
+/** The header of the chat list that changes with the invitations to groups. Without any it is missing. */
+export const invitationsHeader = "x-quilba-invitations";
+
 export const isInboxRow = (value: unknown): value is InboxRow =>
   isRecord(value) && typeof value.id === "string" && (value.scope === "chat" || value.scope === "group");
 

@@ -5,7 +5,7 @@ import { isSavedCopy, networkFirst } from "../kit/fresh-read";
 import { createKnownAnswers } from "../kit/known-answers";
 import { isRecord, statusOf, textOf } from "../kit/records";
 import { ApiError, readFailed, requestJson, writeUnconfirmed } from "../kit/request-json";
-import type { ThreadPage } from "../model/chat-records";
+import { invitationsHeader, type ThreadPage } from "../model/chat-records";
 import type { MarkedConversation } from "../worker/offline-message-marks";
 import { offlineCacheKey } from "../worker/offline-policy";
 import type { ThreadOfflineAccess } from "../worker/thread-offline-access";
@@ -22,8 +22,11 @@ export interface ApiOptions {
   notice: (text: string) => void;
   /** Called before a page of a group is shown, to watch whether the user still has access. */
   watchGroup: (owner: string, target: string) => void;
-  /** Called with the chat list of the signed-in account whenever the server has answered: the same one while it holds. */
-  onInbox: (owner: string, rows: readonly unknown[]) => void;
+  /**
+   * Called with the chat list of the signed-in account whenever the server has answered: the same one while it holds.
+   * `invitations` is another text when those to groups are others.
+   */
+  onInbox: (owner: string, rows: readonly unknown[], invitations: string | null) => void;
   /** Called when the session of the account has ended. */
   onSignedOut: () => void;
   /** Called when another account has signed in on this device. */
@@ -104,8 +107,9 @@ export function createApi({
   }
 
   async function readInbox(account: string | null): Promise<unknown> {
-    const { data, isSaved } = await ask("inbox", account);
-    if (!isSaved && account && account === getOwner() && Array.isArray(data)) onInbox(account, data);
+    const { data, headers, isSaved } = await ask("inbox", account);
+    if (!isSaved && account && account === getOwner() && Array.isArray(data))
+      onInbox(account, data, headers.get(invitationsHeader));
     return data;
   }
 
