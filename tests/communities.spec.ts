@@ -89,10 +89,10 @@ test("a closed forum is found, asked for, opened, and written in", async ({ peop
   setEnd(1);
   await openCatalogue(boris);
   await community(boris, "Сад и огород").getByRole("button", { name: "Открыть" }).click();
-  await expect(boris.locator("#modal")).toContainText("Продлить его может создатель сообщества.");
-  await closeDialog(boris);
+  await expect(boris.locator(".forum-topics")).toContainText("Продлить его может создатель сообщества.");
+  await expect(boris.getByRole("button", { name: "Написать создателю" })).toBeVisible();
   setEnd(Date.now() + 15_000);
-  await community(boris, "Сад и огород").getByRole("button", { name: "Открыть" }).click();
+  await boris.getByRole("button", { name: "Обновить" }).click();
   await expect(boris.getByRole("heading", { name: "Томаты" })).toBeVisible();
   await boris.getByLabel("Название темы").fill("Огурцы");
 
@@ -181,4 +181,49 @@ test("the creator of a group invites somebody, who then finds everybody there", 
   await expect(vera.getByRole("button", { name: "Заявки на вступление" })).toHaveCount(0);
   await members.filter({ hasText: "Анна" }).getByRole("button", { name: "Написать лично" }).click();
   await expect(vera.locator(".chat-title")).toContainText("Анна");
+});
+
+test("a forum and an invitation are there without a press too many, whatever the line does", async ({ people }) => {
+  const { anna, boris, vera } = people;
+  const post = (page: Page, path: string, body: object) =>
+    page.evaluate(
+      ([path = "", body]) => fetch(path, { method: "POST", body }).then((reply) => reply.json()),
+      [`/api/${path}`, JSON.stringify(body)],
+    );
+  const find = async (title: string): Promise<string> => {
+    const groups = await anna.evaluate(() => fetch("/api/groups").then((reply) => reply.json()));
+    return groups.find((group: { title: string }) => group.title === title).id;
+  };
+  const idOf = (page: Page): Promise<string> =>
+    page.evaluate(async () => (await (await fetch("/api/me")).json()).id as string);
+  const [forum, chat] = [await find("Сад и огород"), await find("Двор на Лесной")];
+  await post(anna, "discussions", { id: "topic-1", group: forum, title: "Томаты", body: "Сеем в феврале?" });
+
+  // both are looked at while somebody else decides
+  await post(anna, "group-invite", { group: chat, peer: await idOf(vera) });
+  await expect(vera.getByRole("button", { name: "Приглашение: Двор на Лесной" })).toBeVisible();
+  await post(boris, "groups/join", { group: forum, note: "" });
+  await openCatalogue(boris);
+  const card = community(boris, "Сад и огород").locator("[data-group]");
+  await expect(card).toHaveText("Заявка на рассмотрении");
+  await post(anna, "groups/requests", { group: forum, user: await idOf(boris), status: "accepted" });
+  await expect(card).toHaveText("Открыть");
+
+  // he has read its conversation once, so that is on the device
+  await post(anna, "thread", { scope: "group", target: forum, id: "hello-1", body: "Кому рассады?", media: null });
+  await card.click();
+  const conversation = boris.getByRole("button", { name: "Переписка участников" });
+  await conversation.click();
+  await expect(boris.locator("#messages")).toContainText("Кому рассады?");
+  await boris.evaluate(() => window.quilbaBack?.());
+  await boris.context().setOffline(true);
+  await boris.locator(".chat-row", { hasText: "Сад и огород" }).click();
+  await expect(boris.getByRole("heading", { name: "Сад и огород" })).toBeVisible();
+  await boris.getByRole("button", { name: "Попробовать снова" }).click();
+  await conversation.click();
+  await expect(boris.locator("#messages")).toContainText("Кому рассады?");
+  await boris.goBack();
+  await expect(boris.getByRole("button", { name: "Попробовать снова" })).toBeVisible();
+  await boris.context().setOffline(false);
+  await expect(boris.getByRole("heading", { name: "Томаты" })).toBeVisible({ timeout: 30_000 });
 });

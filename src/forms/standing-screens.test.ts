@@ -7,6 +7,7 @@ import { createStandingScreens } from "./standing-screens";
 function openSection() {
   const state = testState("anna", { route: "" });
   const told: string[] = [];
+  const refreshed: string[] = [];
   let account = "anna";
   let answer = async () => undefined;
   const main = document.createElement("main");
@@ -24,6 +25,7 @@ function openSection() {
           life,
           isCurrent: () => isDrawn && !life.ended && owner === account,
           async refresh() {
+            refreshed.push(route);
             await answer();
             isDrawn = true;
           },
@@ -35,6 +37,7 @@ function openSection() {
   return {
     main,
     told,
+    refreshed,
     async go(route: string, isReturn = false) {
       visit.end();
       visit = createLifetime();
@@ -71,6 +74,19 @@ test("a page stays as long as its reader stays, and he finds his place when he c
   signIn("boris");
   await go("feed", true);
   expect(main.scrollTop).toBe(0);
+});
+
+test("when the connection is back, the page that stands there is brought up to date, at its place", async () => {
+  const { go, main, told, refreshed, fail } = openSection();
+  const page = await go("feed");
+  await go("saved");
+  await go("feed");
+  expect(refreshed.splice(0)).toEqual(["feed", "saved", "feed"]);
+  main.scrollTop = 500;
+  fail();
+  window.dispatchEvent(new Event("quilba-online"));
+  await null;
+  expect([refreshed, main.scrollTop, page?.life.ended, told]).toEqual([["feed"], 500, true, []]);
 });
 
 test("what stands there can still be read when the news don't come; without a page the router says so", async () => {

@@ -1,4 +1,5 @@
 import type { App } from "../app/app";
+import { unheard } from "../kit/faults";
 import type { Lifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
 
@@ -25,8 +26,8 @@ export function whenLeft({ state }: Pick<App, "state">, route: string, visit: Li
 }
 
 /**
- * The screens of a section: one of them stands at a time. Drawn anew, as when the connection is back, it is only brought up
- * to date; whoever comes back to it finds his place.
+ * The screens of a section: one of them stands at a time. Drawn anew, or when the connection is back, it is only brought up to
+ * date; whoever comes back to it finds his place.
  */
 export function createStandingScreens<Route extends string, Page extends StandingPage, Place>(
   app: Pick<App, "state" | "main" | "notice" | "getOwner">,
@@ -43,6 +44,9 @@ export function createStandingScreens<Route extends string, Page extends Standin
     // after the browser's Back the scroll position is that of the screen before
     app.main.scrollTop = 0;
     const page = open(place, route);
+    page.life.listen(window, "quilba-online", () => {
+      if (page.isCurrent()) page.refresh().catch(unheard);
+    });
     standing = { route, page };
     return page;
   }

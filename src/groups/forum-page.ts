@@ -1,6 +1,7 @@
 import type { App } from "../app/app";
 import { ownRow } from "../chats/own-row";
 import { createFormRun } from "../forms/form-run";
+import { createListRest } from "../forms/list-rest";
 import { mountNearCards } from "../forms/near-cards";
 import { createOnceForms } from "../forms/once-form";
 import { openPanel } from "../forms/panel";
@@ -9,8 +10,8 @@ import { date } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { isRecord, recordsOf, statusOf, textOf } from "../kit/records";
-import { unreadBadge } from "../kit/screen-parts";
-import { type InboxRow, isInboxRow } from "../model/chat-records";
+import { loading, unreadBadge } from "../kit/screen-parts";
+import type { InboxRow } from "../model/chat-records";
 import { longestMessage } from "../model/longest-texts";
 import type { GroupRecord } from "./group-record";
 import { createTopicAccessTransport, type TopicTransportOptions } from "./topic-access-transport";
@@ -64,13 +65,16 @@ const topicCard = ({
 
 const wayToConversation = (unread: number): Markup => html`Переписка участников${unreadBadge(unread)}`;
 
-function page(group: GroupRecord, owner: string): Markup {
+/** What the page says of its forum. */
+export type Forum = Pick<GroupRecord, "id" | "title" | "format" | "topic" | "description" | "rules" | "owner">;
+
+function page(group: Forum, owner: string): Markup {
   const { id, title, format, topic, description, rules } = group;
   return html`<div class="forum">
     <div class="page-head"><h1 dir="auto">${title}</h1><button class="icon-only" type="button" data-icon="refresh" data-group="${id}" title="Обновить">Обновить</button></div>
     <section class="forum-about">
       <button class="text-button" type="button" data-route="groups" data-icon="back"><span class="glyph">‹ </span>Все сообщества</button>
-      <p class="hint">${format} · ${topic}</p><p class="plain-text" dir="auto">${description}</p>
+      <p class="hint">${[format, topic].filter(Boolean).join(" · ")}</p><p class="plain-text" dir="auto">${description}</p>
       ${rules && html`<p class="hint plain-text" dir="auto">${rules}</p>`}
       <div>${group.owner === owner && html`<button class="choice" type="button" data-icon="request" data-group-requests="${id}">Заявки на вступление</button>`}
         <button class="choice" type="button" data-icon="note" data-group-topics="${id}">Темы и материалы</button>
@@ -80,10 +84,15 @@ function page(group: GroupRecord, owner: string): Markup {
         <label>Текст темы<textarea name="body" required maxlength="${longestMessage}" rows="3" autocomplete="off" placeholder=" "></textarea></label>
         <p class="form-error" role="alert"></p><button type="submit">Отправить</button></form>
     </section>
-    <section class="forum-topics"><div class="topic-list"></div><p class="empty" role="status" hidden></p></section></div>`;
+    <section class="forum-topics"><div class="topic-list"></div><div></div></section></div>`;
 }
 
-export const accessEnded = "Срок доступа закончился или доступ отозван. Продлить его может создатель сообщества.";
+const nothing = html`<p>Здесь пока нет сообщений</p>`;
+
+/** What a former member is told, and the way to the one who can let him in again. */
+export const accessEnded = ({ owner: creator }: Pick<GroupRecord, "owner">, owner: string): Markup =>
+  html`<p>Срок доступа закончился или доступ отозван. Продлить его может создатель сообщества.</p>
+    ${creator !== owner && html`<button class="secondary" type="button" data-peer="${creator}">Написать создателю</button>`}`;
 
 /** What the server tells of a forum. */
 export interface ForumReading {
@@ -132,8 +141,17 @@ export async function readForum(app: App, owner: string, group: string): Promise
 
 export type ForumPage = ReturnType<typeof openForumPage>;
 
-/** Draws the forum with what was read for it. */
-export function openForumPage(app: App, owner: string, group: GroupRecord, reading: ForumReading, life: Lifetime) {
+/**
+ * Draws the forum and reads its topics, which the device doesn't keep: without a network the page has all the rest, and the way
+ * to the conversation. `rows`: the chat list.
+ */
+export function openForumPage(
+  app: App,
+  owner: string,
+  group: Forum,
+  rows: Promise<readonly InboxRow[]>,
+  life: Lifetime,
+) {
   const { main } = app;
   fill(main, page(group, owner));
   main.scrollTop = 0;
@@ -146,21 +164,25 @@ export function openForumPage(app: App, owner: string, group: GroupRecord, readi
     key: ({ id }) => id,
     card: topicCard,
   });
-  const line = root.nextElementSibling as HTMLElement;
+  const isCurrent = () => !life.ended && app.getOwner() === owner;
+  const rest = createListRest({
+    place: root.nextElementSibling as HTMLElement,
+    loading: loading(),
+    read: readTopicsAgain,
+    isCurrent,
+  });
   let shown: unknown = null;
 
-  function drawTopics(topics: Topic[], otherwise: string): void {
+  function drawTopics(topics: Topic[], otherwise: Markup): void {
     list.set(topics);
-    line.textContent = otherwise;
-    line.hidden = topics.length > 0;
+    rest.show(topics.length === 0 && html`<div class="empty" role="status">${otherwise}</div>`);
   }
 
   /** Hides the topics when access has ended, but leaves the forms with their text. */
   function shut(): void {
     shown = null;
-    drawTopics([], accessEnded);
+    drawTopics([], accessEnded(group, owner));
   }
-  const isCurrent = () => !life.ended && app.getOwner() === owner;
   const access = accessTo(app, owner, group.id, { isCurrent, onRevoked: shut });
   life.own(access.close);
 
@@ -170,7 +192,7 @@ export function openForumPage(app: App, owner: string, group: GroupRecord, readi
     // an unchanged answer is the same object
     if (discussions === shown) return;
     shown = discussions;
-    drawTopics(readTopics(discussions), "Здесь пока нет сообщений");
+    drawTopics(readTopics(discussions), nothing);
     markRead(discussions);
   }
 
@@ -182,14 +204,17 @@ export function openForumPage(app: App, owner: string, group: GroupRecord, readi
     app.api("chat-options", mark, owner).catch(unheard);
   }
 
-  async function refresh(): Promise<void> {
+  async function readTopicsAgain(): Promise<void> {
     try {
       showTopics(await readForum(app, owner, group.id));
     } catch (error) {
-      if (statusOf(error) === 403 && !life.ended) shut();
-      throw error;
+      if (statusOf(error) !== 403) throw error;
+      if (isCurrent()) shut();
     }
   }
+  life.listen(window, "quilba-online", () => {
+    if (!shown) rest.refresh().catch(unheard);
+  });
 
   const conversation = main.querySelector("[data-conversation]") as HTMLElement;
   conversation.onclick = () => app.route("chats", { chat: group.id });
@@ -199,27 +224,21 @@ export function openForumPage(app: App, owner: string, group: GroupRecord, readi
     const row = rows.find(({ id }) => id === group.id);
     if (row && !life.ended) fill(conversation, wayToConversation(row.unread));
   }
-  showUnread(app.state.chats);
+  rows.then(showUnread).catch(unheard);
   life.listen(window, "quilba-inbox-changed", ({ detail }) => showUnread(detail.after));
-  // an app that begins on this page has no chat list yet
-  if (app.state.chats.length === 0)
-    app
-      .api("inbox", undefined, owner)
-      .then((rows) => showUnread(Array.isArray(rows) ? rows.filter(isInboxRow) : []))
-      .catch(unheard);
-  showTopics(reading);
+  rest.refresh().catch(unheard);
   const forms = createOnceForms(owner, "forum");
   const send = (form: HTMLFormElement, fields: Record<string, unknown>) =>
     forms.send(form, (id) => app.api("discussions", { ...fields, id, group: group.id }, owner));
   forms.keep(main.querySelector("#discussionForm") as HTMLFormElement, group.id);
   createFormRun(app.notice)("#discussionForm", async ({ title, body }, form) => {
     await send(form, { title, body });
-    await refresh();
+    await rest.refresh();
   });
 
   return {
     group,
-    refresh,
+    refresh: rest.refresh,
 
     /** Asks for an answer to a topic. */
     reply(parent: string): void {
@@ -234,7 +253,7 @@ export function openForumPage(app: App, owner: string, group: GroupRecord, readi
       createFormRun(app.notice)("#replyForm", async ({ body }, form) => {
         await send(form, { body, parent });
         panel.close();
-        await refresh();
+        await rest.refresh();
       });
     },
   };

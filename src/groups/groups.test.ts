@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { testApp, testState } from "../app/app-testing";
+import { announce } from "../kit/announce";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { ApiError } from "../kit/request-json";
 import { createModal } from "../shell/modal";
@@ -38,6 +39,7 @@ beforeEach(async () => {
   life = createLifetime();
   answers = {};
   state.group = null;
+  state.chats = [];
   state.me = { id: "anna", profile: {} as never };
   route.mockReset().mockImplementation(async (name: string, { chat }: { chat?: string } = {}) => {
     if (name !== "groups") return;
@@ -119,7 +121,7 @@ test("a topic is sent under one id until the server has answered for it", async 
   ];
   answers["discussions?group=a"] = () => rows;
   await section.actions.group("a");
-  expect(main.querySelectorAll(".entry")).toHaveLength(1);
+  await vi.waitFor(() => expect(main.querySelectorAll(".entry")).toHaveLength(1));
 
   const form = main.querySelector("#discussionForm") as HTMLFormElement;
   const write = vi.fn();
@@ -158,11 +160,49 @@ test("a forum closes in time, though the network went as soon as its topics were
   answers["discussions?group=a"] = () => [{ id: "t", parent: "", title: "Тема", name: "Борис", created: 1, body: "" }];
   answers["group-topics?group=a"] = () => ({ topics: [], access: { checkedAt: 0, expiresAt: hour } });
   await section.actions.group("a");
+  await vi.waitFor(() => expect(main.querySelector("[data-topic]")).toBeTruthy());
   answers = {};
-  expect(main.querySelector("[data-topic]")).toBeTruthy();
   passed = hour;
   await expect.poll(() => main.querySelector(".empty")?.textContent).toContain("Срок доступа закончился");
   expect(main.querySelector("[data-topic]")).toBeNull();
+});
+
+const forumRow = {
+  id: "f",
+  scope: "group",
+  name: "Сад",
+  format: "Форум",
+  owner: "boris",
+  unread: 2,
+  updated: 1,
+} as const;
+
+test.each([
+  ["no copy of the catalogue", undefined],
+  ["a copy that is older than the membership", () => [group("f", { format: "Форум", membership: "pending" })]],
+])("a forum opens from the chat list without a network, with %s, and is whole with the line back", async (_, copy) => {
+  state.chats = [forumRow];
+  if (copy) answers.groups = copy;
+  await route("groups", { chat: "f" });
+  expect(main.querySelector("h1")?.textContent).toBe(copy ? "Сообщество f" : "Сад");
+  await vi.waitFor(() => expect(main.querySelector("[data-conversation]")?.textContent).toBe("Переписка участников2"));
+  await vi.waitFor(() => expect(main.querySelector(".forum-topics [role=alert]")).toBeTruthy());
+
+  answers["discussions?group=f"] = () => [{ id: "t", parent: "", title: "Тема", name: "Борис", created: 1, body: "" }];
+  window.dispatchEvent(new Event("quilba-online"));
+  await vi.waitFor(() => expect(main.querySelector("[data-topic] h3")?.textContent).toBe("Тема"));
+  expect(main.querySelector(".forum-topics [role=alert]")).toBeNull();
+});
+
+test("whoever is let into a community finds it open in the catalogue that he is looking at", async () => {
+  await draw([group("f", { access: "closed", membership: "pending" }), group("b")]);
+  const words = () => [...main.querySelectorAll("[data-group]")].map(({ textContent }) => textContent);
+  expect(words()).toEqual(["Заявка на рассмотрении", "Посмотреть и вступить"]);
+  state.chats = [{ ...forumRow }];
+  announce(window, "quilba-inbox-changed", { before: [], after: state.chats });
+  expect(words()).toEqual(["Открыть", "Посмотреть и вступить"]);
+  await section.actions.group("f");
+  expect(route).toHaveBeenCalledWith("chats", { chat: "f" });
 });
 
 test("a member without a profile isn't a question mark", async () => {

@@ -2,14 +2,16 @@ import { createProfileNeed } from "../account/profile-need";
 import type { App } from "../app/app";
 import { needOwner } from "../app/need-owner";
 import { openPanel } from "../forms/panel";
+import { unheard } from "../kit/faults";
 import { html, type Markup } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { onDemand } from "../kit/on-demand";
 import { statusOf } from "../kit/records";
 import { head, showEmpty } from "../kit/screen-parts";
 import { createTickets } from "../kit/ticket";
+import { type InboxRow, isInboxRow } from "../model/chat-records";
 import { createSearchScreen } from "../territory/search-screen";
-import { accessEnded, type ForumPage, type ForumReading, openForumPage, readForum } from "./forum-page";
+import { accessEnded, type Forum, type ForumPage, openForumPage, readForum } from "./forum-page";
 import { openGroupInfo } from "./group-info";
 import { type GroupFormat, type GroupRecord, readGroups } from "./group-record";
 import { openGroupRequests } from "./group-requests";
@@ -39,14 +41,29 @@ export function communityCard(group: GroupRecord, owner: string): Markup {
     <button class="secondary" type="button" data-group="${group.id}" aria-describedby="community-${group.id}">${wayIn(group)}</button></article>`;
 }
 
+/** What the chat list knows of a forum. */
+const forumOf = ({ id, name, owner = "" }: InboxRow): Forum => ({
+  id,
+  owner,
+  title: name,
+  format: "Форум",
+  topic: "",
+  description: "",
+  rules: "",
+});
+
 /** The catalogue of communities, the ways to join one, and the pages of forums. The others open as conversations. */
 export function openSection(app: App) {
   const { state, api, route } = app;
   const { needProfile } = createProfileNeed(app);
   const openings = createTickets();
   let forum: ForumPage | null = null;
-  /** What was read of the forum that is about to open. */
-  let read: { group: GroupRecord; reading: ForumReading } | null = null;
+
+  /** The chat list is read every few seconds: it has a community of this account before the catalogue says so. */
+  const withMembership = (group: GroupRecord): GroupRecord =>
+    group.membership === "accepted" || !state.chats.some(({ id }) => id === group.id)
+      ? group
+      : { ...group, membership: "accepted" };
 
   const catalogue = createSearchScreen<GroupRecord>(app, {
     route: "groups",
@@ -58,6 +75,7 @@ export function openSection(app: App) {
     head: () => html`${head("Сообщества", createButton)}
       <p class="lead">Открытые сообщества доступны после вступления. Для закрытых нужна заявка и одобрение создателя.</p>`,
     card: communityCard,
+    upToDate: withMembership,
     nothing: showEmpty(
       "Создайте первое сообщество",
       "Коллеги, сотрудники компании или люди с общими интересами смогут подать заявку.",
@@ -79,23 +97,38 @@ export function openSection(app: App) {
     return true;
   }
 
-  /** Finds a forum after a reload. The catalogue may lack it, as it keeps the filter of the last search. */
-  async function findOwn(id: string, owner: string): Promise<GroupRecord | undefined> {
-    const group = readGroups(await api("groups", undefined, owner)).find((one) => one.id === id);
-    return group?.membership === "accepted" && !group.ended ? group : undefined;
+  /** The catalogue may lack a community, as it keeps the filter of the last search. */
+  const findUnfiltered = (id: string, owner: string): Promise<GroupRecord | undefined> =>
+    api("groups", undefined, owner)
+      .then((reply) => readGroups(reply).find((group) => group.id === id))
+      .catch(unheard);
+
+  /** An app that begins on the page of a forum has no chat list yet. */
+  async function readRows(owner: string): Promise<readonly InboxRow[]> {
+    if (state.chats.length > 0) return state.chats;
+    const rows = await api("inbox", undefined, owner);
+    return Array.isArray(rows) ? rows.filter(isInboxRow) : [];
+  }
+
+  /** The device's copy of the catalogue may be missing, or older than the membership. */
+  async function findInRows(id: string, rows: Promise<readonly InboxRow[]>, group?: GroupRecord) {
+    const row = (await rows).find((one) => one.id === id);
+    return row && { ...forumOf(row), ...group };
   }
 
   async function drawForum(id: string, life: Lifetime): Promise<boolean> {
     const owner = needOwner(app);
-    const group = read?.group.id === id ? read.group : (catalogue.find(id) ?? (await findOwn(id, owner)));
+    const rows = readRows(owner);
+    // only a member whom the catalogue doesn't know has to wait for them
+    rows.catch(unheard);
+    const group = catalogue.find(id) ?? (await findUnfiltered(id, owner));
     if (life.ended) return true;
-    if (!group) return false;
-    if (group.demoOnly) return drawDemoGroup(group, owner, life);
-    const reading = read?.group === group ? read.reading : await readForum(app, owner, id);
-    read = null;
+    if (group?.demoOnly) return drawDemoGroup(group, owner, life);
+    const known = group?.membership === "accepted" ? group : await findInRows(id, rows, group);
     if (life.ended) return true;
+    if (!known) return false;
     catalogue.leave(life);
-    const page = openForumPage(app, owner, group, reading, life);
+    const page = openForumPage(app, owner, known, rows, life);
     forum = page;
     life.own(() => {
       if (forum === page) forum = null;
@@ -104,28 +137,23 @@ export function openSection(app: App) {
   }
 
   /** Tells a former member, who still finds the community in the catalogue, that access has ended. */
-  function tellEnded({ title, owner: creator }: GroupRecord, owner: string): void {
-    openPanel(app, {
-      title,
-      owner,
-      content: html`<p>${accessEnded}</p>
-        ${creator !== owner && html`<button class="secondary" type="button" data-peer="${creator}">Написать создателю</button>`}`,
-    });
+  function tellEnded(group: GroupRecord, owner: string): void {
+    openPanel(app, { title: group.title, owner, content: accessEnded(group, owner) });
   }
 
   /** Opens a community for one of its members. */
   async function enter(group: GroupRecord): Promise<void> {
     const owner = needOwner(app);
     const isForum = group.format === "Форум";
-    if (isForum || group.ended) {
+    // the page of a forum says so itself
+    if (group.ended && !isForum) {
       const screen = app.takeTicket();
       const opening = openings.take();
       const isCurrent = () => screen.isCurrent() && opening.isCurrent();
       try {
         // the answer also tells whether access was renewed since the catalogue was read
-        const reading = await readForum(app, owner, group.id);
+        await readForum(app, owner, group.id);
         if (!isCurrent()) return;
-        read = { group, reading };
       } catch (error) {
         if (statusOf(error) !== 403) throw error;
         if (isCurrent()) tellEnded(group, owner);
@@ -136,13 +164,18 @@ export function openSection(app: App) {
   }
 
   async function openGroup(id: string): Promise<void> {
-    if (forum?.group.id === id) return forum.refresh();
+    if (forum?.group.id === id) return void (await forum.refresh());
     const group = catalogue.find(id);
     if (!group) return;
     if (group.demoOnly) await route("groups", { chat: id });
     else if (group.membership === "accepted") await enter(group);
     else openJoinPanel({ app, owner: needOwner(app), needProfile, enter }, group);
   }
+
+  // a new conversation may be a community whose creator has just let this person in
+  window.addEventListener("quilba-inbox-changed", ({ detail: { before, after } }) => {
+    if (before.length < after.length) catalogue.redraw();
+  });
 
   return {
     screens: {

@@ -32,8 +32,9 @@ async function fillBeautyPrices(place: Element, life: Lifetime): Promise<void> {
       html`<p class="lead" role="alert">Не удалось загрузить тарифы Beauty. Проверьте интернет и повторите.</p>
         <div class="card-actions"><button class="secondary" type="button">Повторить загрузку тарифов</button></div>`,
     );
-    // a page never asks twice for a module that failed to load: only a reload helps
+    // some browsers never ask twice for a module that failed to load: only a reload helps them
     place.querySelector("button")?.addEventListener("click", () => location.reload());
+    life.listen(window, "quilba-online", () => void fillBeautyPrices(place, life), { once: true });
   } finally {
     place.removeAttribute("data-awaited");
   }

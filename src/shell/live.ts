@@ -7,7 +7,7 @@ import type { MissedCalls } from "../calls/missed-calls";
 import { createFormRun } from "../forms/form-run";
 import { createChatList } from "../inbox/chat-list";
 import { dismiss } from "../kit/dialogs";
-import { hasEditedForm, mayClose, watchEditedForms } from "../kit/edited-forms";
+import { mayClose, watchEditedForms } from "../kit/edited-forms";
 import { orElse, unheard } from "../kit/faults";
 import { loadStyle } from "../kit/load-style";
 import { onDemand } from "../kit/on-demand";
@@ -65,8 +65,9 @@ const api = createApi({
   },
   notice,
   watchGroup: (owner, target) => conversation.watchGroup(owner, target),
-  onInbox(owner, rows) {
+  onInbox(owner, rows, invitations) {
     conversation.followRows(owner, rows);
+    chatList.followInvitations(invitations);
     // photos can wait until the list is shown
     setTimeout(showPhotos, 0, owner, rows);
   },
@@ -292,8 +293,6 @@ watchEditedForms();
 window.addEventListener("quilba-online", () => {
   if (!getOwner()) return boot();
   void openEarly();
-  // drawing the screen again would lose typed text
-  if (state.route !== "chats" && !state.group && !hasEditedForm(main)) void router.route(state.route);
 });
 
 /* ---------- Start ---------- */

@@ -325,6 +325,29 @@ test("what a screen opened ends when the user goes on, however badly it closes",
   expect([state.route, log]).toEqual(["map", ["camera", "camera"]]);
 });
 
+test("with the connection back, what had failed is drawn again, the same forum, and what stands is left alone", async () => {
+  const drawn: (string | null)[] = [];
+  let isOffline = true;
+  const { route } = setUp({
+    groups: {
+      draw() {
+        drawn.push(state.group);
+        if (isOffline) throw new Error("Нет связи");
+        main.textContent = "Форум";
+      },
+    },
+  });
+  await route("groups", { chat: "f" });
+  main.querySelector<HTMLButtonElement>("#retry")?.click();
+  await vi.waitFor(() => expect(drawn).toEqual(["f", "f"]));
+  isOffline = false;
+  for (const _ of [1, 2]) {
+    window.dispatchEvent(new Event("quilba-online"));
+    await shows("Форум");
+  }
+  expect(drawn).toEqual(["f", "f", "f"]);
+});
+
 test("only the 40 latest steps are kept", async () => {
   const { route, quilbaBack } = setUp();
   for (let step = 0; step < 42; step++) await route(`r-${"a".repeat(step)}`);

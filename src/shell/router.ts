@@ -38,7 +38,7 @@ interface Way extends Omit<RouteOptions, "chat"> {
   back?: boolean;
   /** The browser history is already at this entry. */
   followed?: boolean;
-  /** The conversation of the history entry; undefined keeps the open one. */
+  /** The conversation of the history entry, or the forum; undefined keeps the open conversation. */
   chat?: string | null;
 }
 
@@ -110,8 +110,10 @@ export function createRouter({
       html`${head("Не удалось загрузить")}<p class="form-error error" role="alert">${messageOf(error, "Не удалось загрузить данные")}</p>
         <button id="retry" class="primary" type="button">${needsReload ? "Обновить страницу" : "Попробовать снова"}</button>`,
     );
+    const again = () => go(name, { chat: state.group ?? undefined });
     const retry = main.querySelector<HTMLButtonElement>("#retry");
-    if (retry) retry.onclick = () => (needsReload ? location.reload() : go(name));
+    if (retry) retry.onclick = () => (needsReload ? location.reload() : again());
+    visit.listen(window, "quilba-online", again);
   }
 
   /** Shows a screen. Returns false if the user wants to stay on the old one. */

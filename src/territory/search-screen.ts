@@ -34,6 +34,8 @@ export interface SearchScreenOptions<Item extends { id: string }> {
   /** The attribute with the id of a card. */
   attribute: string;
   card: (item: Item, owner: string) => Markup;
+  /** The item with what the app has learned of it since the answer; the same object, if that is nothing. */
+  upToDate?: (item: Item) => Item;
   nothing: Markup;
 }
 
@@ -50,7 +52,7 @@ export function createSearchScreen<Item extends { id: string }>(
   options: SearchScreenOptions<Item>,
 ) {
   const { main, state, api, getOwner } = app;
-  const { route, path, pageSize = Number.POSITIVE_INFINITY } = options;
+  const { route, path, pageSize = Number.POSITIVE_INFINITY, upToDate = (item: Item) => item } = options;
   const nothing: Found<Item> = { query: "", reply: null, items: [], isWhole: true };
   let found = nothing;
   /** The list for which further items are being read. */
@@ -145,7 +147,7 @@ export function createSearchScreen<Item extends { id: string }>(
     });
 
     function show(items: readonly Item[]): void {
-      list.set(items);
+      list.set(items.map(upToDate));
       rest.show(items.length === 0 && options.nothing);
     }
 
@@ -171,7 +173,12 @@ export function createSearchScreen<Item extends { id: string }>(
   let aside: { page: ReturnType<typeof open>; top: number } | null = null;
 
   return {
-    find: (id: string): Item | undefined => found.items.find((item) => item.id === id),
+    find: (id: string): Item | undefined => found.items.filter((item) => item.id === id).map(upToDate)[0],
+
+    /** Draws the cards again that `upToDate` changes. */
+    redraw(): void {
+      if (found !== nothing) pages.current()?.show(found.items);
+    },
 
     async draw(life: Lifetime, isReturn?: boolean): Promise<void> {
       if (aside && !aside.page.life.ended) {
