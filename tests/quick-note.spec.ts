@@ -68,6 +68,17 @@ test("what is said becomes a note of its day and minute, with the voice that was
   expect(await playToEnd(anna, ".note audio")).toBeGreaterThan(0.5);
 });
 
+test("with a mouse the first press saves a text that names a day", async ({ anna, service }) => {
+  await anna.setViewportSize({ width: 1280, height: 800 });
+  await openNote(anna);
+  await anna.getByLabel("Текст", { exact: true }).pressSequentially("напомни завтра в 18:00 школа");
+  const button = await anna.getByRole("button", { name: "Сохранить запись" }).boundingBox();
+  if (!button) throw new Error("no button");
+  await anna.mouse.click(button.x + button.width / 2, button.y + button.height / 2, { delay: 100 });
+  await expect(anna.locator("#notice")).toHaveText("Запись сохранена в блокноте и календаре");
+  expect(notesOf(service)).toMatchObject([{ body: "напомни завтра в 18:00 школа" }]);
+});
+
 test("a note that is put into the calendar by hand says what was guessed, until the day is set", async ({ anna }) => {
   await openNote(anna);
   const hint = anna.locator("[data-date-hint]");

@@ -57,7 +57,10 @@ function openQuickNote(app: App, owner: string): void {
     due.parentElement?.toggleAttribute("hidden", !due.required);
     if (due.required && !chosen.has(due)) due.value = localDateInput(found.due);
     // what was set by hand is no guess, but the text may still name a day that doesn't exist
-    part("[data-date-hint]").textContent = chosen.has(due) && !found.isImpossible ? "" : found.warning;
+    const warning = chosen.has(due) && !found.isImpossible ? "" : found.warning;
+    const hint = part("[data-date-hint]");
+    // it is read aloud each time it is written
+    if (hint.textContent !== warning) hint.textContent = warning;
   }
 
   function readDue(): number | null {
@@ -85,7 +88,8 @@ function openQuickNote(app: App, owner: string): void {
 
   const stopDictation = bindDictation(part(".listen"), body, part("[data-heard]"), readDate);
   panel.life.own(stopDictation);
-  body.onchange = readDate;
+  // not on "change": that comes with the press on the button, and the date would move it away from under the mouse
+  body.oninput = readDate;
   destination.onchange = () => {
     chosen.add(destination);
     readDate();
