@@ -1,5 +1,6 @@
 import type { Api } from "../app/app";
 import { drawFields, emptyFields } from "../forms/form-fields";
+import { foldForm } from "../forms/kept-content";
 import { showListFailure } from "../forms/list-failure";
 import { hasEditedForm } from "../kit/edited-forms";
 import { unheard } from "../kit/faults";
@@ -80,7 +81,7 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
   let editing: string | null = null;
 
   const page: CrmPage = { ...base, getView: () => view };
-  const formDrafts = createBeautyFormBinding({ owner });
+  const formDrafts = createBeautyFormBinding({ owner, find: (id) => view.find(id) });
 
   function bindForms(): void {
     const { business, branch } = view.place;
@@ -90,6 +91,12 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
       const prior = binding?.context.prior;
       if (binding && record && prior && record.version > prior.version && isOwnChange(form, record))
         void binding.follow(record).catch(unheard);
+      if (binding && !form.inert && binding.hasArrived()) {
+        void binding.confirmed().catch(unheard);
+        emptyFields(form);
+        foldForm(form);
+        page.status("Сохранено на сервере");
+      }
       if (binding) continue;
       if (record) {
         const fields = fieldsOfPayload(record.payload);

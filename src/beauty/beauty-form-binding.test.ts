@@ -17,7 +17,7 @@ const client = (version: number, phone = ""): CrmRecord => ({
 });
 
 /** The form of a client in a window of its own. */
-function openForm(prior: CrmRecord | null = null, typed = "") {
+function openForm(prior: CrmRecord | null = null, typed = "", records: CrmRecord[] = []) {
   const place = document.createElement("div");
   document.body.append(place);
   fill(
@@ -31,6 +31,7 @@ function openForm(prior: CrmRecord | null = null, typed = "") {
   const store = openDevice();
   const forms = createBeautyFormBinding({
     owner: "anna",
+    find: (id) => records.find((record) => record.id === id),
     device: store,
     drafts: createBeautyFormDrafts(store),
   });
@@ -64,6 +65,26 @@ test("what was typed comes back with the id under which it may have been sent, u
   const { pendingId } = second.binding;
   await second.binding.confirmed(await second.binding.prepare());
   expect(second.binding.pendingId).not.toBe(pendingId);
+  expect(await createBeautyFormDrafts(openDevice()).count("anna")).toBe(0);
+});
+
+test("a new record that has arrived without an answer is no draft any more; what was typed since is one", async () => {
+  const first = openForm();
+  await first.type("Марат");
+  const record = { ...client(1), id: first.binding.pendingId, payload: { name: "Марат", phone: "", bonus: 0 } };
+  const late = openForm(null, "", [{ ...record, payload: { name: "Мара", phone: "" } }]);
+  await vi.waitFor(() => expect(late.field.value).toBe("Марат"));
+  expect(late.binding.hasArrived()).toBe(false);
+
+  const records: CrmRecord[] = [];
+  const early = openForm(null, "", records);
+  await vi.waitFor(() => expect(early.field.value).toBe("Марат"));
+  records.push(record);
+  expect(early.binding.hasArrived()).toBe(true);
+
+  const next = openForm(null, "", records);
+  await next.binding.flush();
+  expect(next.field.value).toBe("");
   expect(await createBeautyFormDrafts(openDevice()).count("anna")).toBe(0);
 });
 

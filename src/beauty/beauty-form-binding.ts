@@ -18,7 +18,7 @@ import {
   createBeautyFormDrafts,
 } from "./beauty-form-drafts";
 import type { CrmRecord, RecordKind } from "./crm-records";
-import { fieldsOfPayload } from "./record-fields";
+import { fieldsOfPayload, hasPayload, payloadOf } from "./record-fields";
 
 /**
  * The drafts of the record forms in the CRM. A form takes up the newest one by itself, unless somebody has typed already or
@@ -35,6 +35,8 @@ export interface CrmFormContext {
 
 export interface BeautyFormBindingOptions {
   owner: string;
+  /** A record that the page has from the server. */
+  find?: (id: string) => CrmRecord | undefined;
   drafts?: BeautyFormDrafts;
   device?: ClaimedDevice;
 }
@@ -42,7 +44,7 @@ export interface BeautyFormBindingOptions {
 function bindForm(
   form: HTMLFormElement,
   context: CrmFormContext,
-  { owner, drafts, device, queue }: Required<BeautyFormBindingOptions> & { queue: Chain },
+  { owner, find, drafts, device, queue }: Required<BeautyFormBindingOptions> & { queue: Chain },
 ) {
   const { business, prior } = context;
   const target: CrmDraftTarget = {
@@ -67,6 +69,12 @@ function bindForm(
   /** The record with what was typed in a draft: everything else may have been changed elsewhere since. */
   const restoredFields = ({ value }: CrmFormDraft) =>
     ({ ...shown, ...changesOf(value.shown, value.fields) }) as FormFields;
+
+  /** Whether the server has a new record just as it stands here: its answer was lost, or the page didn't live to hear it. */
+  function hasArrived({ pendingId: id, fields }: Pick<CrmDraftValue, "pendingId" | "fields">): boolean {
+    const record = find(id);
+    return record !== undefined && hasPayload(record, payloadOf(fields));
+  }
 
   function closeOffer(): void {
     offered = undefined;
@@ -115,7 +123,7 @@ function bindForm(
   async function takeUpNewest(epoch: number): Promise<void> {
     const found = await drafts.read(owner, target);
     // sent by a page that didn't live to hear of it: the record has it
-    const arrived = found.filter((older) => prior !== null && sameData(restoredFields(older), shown));
+    const arrived = found.filter((older) => (prior ? sameData(restoredFields(older), shown) : hasArrived(older.value)));
     for (const { revision } of arrived) await drafts.clear(owner, revision, epoch);
     const newest = found.find((one) => !arrived.includes(one));
     if (!newest) return;
@@ -183,11 +191,14 @@ function bindForm(
     },
 
     /** The server has what was prepared under this token: what comes next is something new. */
-    async confirmed(prepared: string): Promise<boolean> {
+    async confirmed(prepared?: string): Promise<boolean> {
       pendingId = uuid();
       isTouched = false;
       return draft.forget(prepared);
     },
+
+    /** Whether what stands in the form is a record by now, though no answer has said so. */
+    hasArrived: () => !prior && hasArrived({ pendingId, fields: readFields(form) }),
 
     /** The server has something else under the id: what stands here becomes a record of its own. */
     async renew(): Promise<void> {
@@ -209,6 +220,7 @@ export type CrmFormBinding = ReturnType<typeof bindForm>;
 
 export function createBeautyFormBinding({
   owner,
+  find = () => undefined,
   drafts = createBeautyFormDrafts(),
   device = offlineStore,
 }: BeautyFormBindingOptions) {
@@ -219,7 +231,7 @@ export function createBeautyFormBinding({
   return {
     /** Once for each form: it keeps its draft for as long as it lives, also while its section isn't seen. */
     bind(form: HTMLFormElement, context: CrmFormContext): void {
-      bindings.set(form, bindForm(form, context, { owner, drafts, device, queue }));
+      bindings.set(form, bindForm(form, context, { owner, find, drafts, device, queue }));
     },
     forForm: (form: HTMLFormElement): CrmFormBinding | undefined => bindings.get(form),
   };

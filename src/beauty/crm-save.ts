@@ -10,7 +10,7 @@ import type { FormAction } from "./beauty-page";
 import { type CrmRecord, type CrmState, type RecordKind, recordKinds } from "./crm-records";
 import type { CrmPage } from "./crm-sections";
 import { monthOf } from "./crm-view";
-import { payloadOf } from "./record-fields";
+import { hasPayload, payloadOf } from "./record-fields";
 
 /** Saves the record forms of the CRM, and does what the buttons of the rows say. */
 
@@ -46,7 +46,7 @@ const unanswered = new WeakMap<HTMLFormElement, Omit<CrmRecord, "isArchived">>()
 /** Whether `record` is what this form has sent. Then only the answer was lost, and the next change builds on it. */
 export function isOwnChange(form: HTMLFormElement, record: CrmRecord): boolean {
   const sent = unanswered.get(form)?.payload;
-  return sent !== undefined && Object.entries(sent).every(([name, value]) => sameData(record.payload[name], value));
+  return sent !== undefined && hasPayload(record, sent);
 }
 
 export function bindRecordActions({ page, formDrafts, edit, applyChange, turnTo }: RecordActionsOptions): void {

@@ -1,5 +1,6 @@
 import type { FormFields } from "../forms/form-fields";
 import { localDateInput } from "../kit/local-time";
+import { sameData } from "../kit/same-data";
 import type { CrmPayload } from "./crm-records";
 
 /** Turns the fields of a form into a record and back. Forms hold rubles and local time, records kopecks and ms. */
@@ -26,3 +27,7 @@ export const fieldsOfPayload = (payload: CrmPayload): FormFields =>
       return [name, typeof value === "boolean" ? value : String(value ?? "")];
     }),
   );
+
+/** Whether the record says all that this payload does. The server may know more of it. */
+export const hasPayload = (record: { payload: CrmPayload }, payload: CrmPayload): boolean =>
+  Object.entries(payload).every(([name, value]) => sameData(record.payload[name], value));
