@@ -146,6 +146,28 @@ test("an empty table speaks of a form only where there is one", async ({ page, s
   await expect(byForm.first()).toBeVisible();
 });
 
+test("the browser's Back closes the open form, then leaves the office", async ({ page, service }) => {
+  await page.goto(`${service.address}/beauty.html`);
+  await openClients(page, service);
+  const fold = page.locator(".in-reach > details");
+  const goBack = () => page.evaluate(() => history.back());
+  await openForm(page);
+  await expect(page.getByLabel("Имя")).toBeVisible();
+  await goBack();
+  await expect(fold).not.toHaveAttribute("open");
+  // closed in another way, or by a reload, it leaves no step behind
+  await openForm(page);
+  await page.keyboard.press("Escape");
+  await expect(fold).not.toHaveAttribute("open");
+  await openForm(page);
+  await expect.poll(() => page.evaluate(() => history.state)).not.toBeNull();
+  await page.reload();
+  await expect(rows(page)).toHaveCount(0);
+  await expect.poll(() => page.evaluate(() => history.state)).toBeNull();
+  await goBack();
+  await expect(page).toHaveURL(/beauty\.html$/);
+});
+
 test("a client whose answer was lost is one client, and a changed text becomes another", async ({ page, service }) => {
   const network = await openFaultyNetwork(service);
   await openClients(page, network);
@@ -155,27 +177,37 @@ test("a client whose answer was lost is one client, and a changed text becomes a
   await saveForm(page);
   await expect(status(page)).toHaveClass("error");
   // the page has looked what became of it
-  await expect(rows(page)).toHaveText([/Вера Ким/]);
-  await expect(page.getByLabel("Имя")).toHaveValue("Вера Ким");
-
-  await page.reload();
-  await expect(page.getByLabel("Имя")).toHaveValue("Вера Ким");
-  await saveForm(page);
   await expect(status(page)).toHaveText("Сохранено на сервере");
-  await expect(rows(page)).toHaveCount(1);
+  await expect(rows(page)).toHaveText([/Вера Ким/]);
+  await expect(page.getByLabel("Имя")).toHaveValue("");
+
+  // the next page finds in the list what this one has never heard of
+  const state = "GET /api/beauty-crm/state";
+  await openForm(page);
+  await page.getByLabel("Имя").fill("Галина");
+  network.closed = state;
+  network.next(save, "broken answer");
+  await saveForm(page);
+  await expect(status(page)).toHaveClass("error");
+  await expect(page.getByLabel("Имя")).toHaveValue("Галина");
+  network.closed = "";
+  await page.reload();
+  await expect(rows(page)).toHaveCount(2);
   await openForm(page);
   await expect(page.getByLabel("Имя")).toHaveValue("");
 
   await page.getByLabel("Имя").fill("Марат");
+  network.closed = state;
   network.next(save, "broken answer");
   await saveForm(page);
-  await expect(rows(page)).toHaveCount(2);
+  await expect(status(page)).toHaveClass("error");
   await page.getByLabel("Имя").fill("Марат Габдуллин");
+  network.closed = "";
   await saveForm(page);
   await expect(status(page)).toContainText("следующая отправка создаст ещё одну запись");
   await saveForm(page);
   await expect(status(page)).toHaveText("Сохранено на сервере");
-  await expect(rows(page)).toHaveText([/Вера Ким/, /Марат/, /Марат Габдуллин/]);
+  await expect(rows(page)).toHaveText([/Вера Ким/, /Галина/, /Марат/, /Марат Габдуллин/]);
   // no other section claims that something was saved in it
   await section(page, "Продажи");
   await expect(page.getByRole("heading", { name: "Продажи" })).toBeVisible();

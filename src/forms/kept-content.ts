@@ -1,5 +1,6 @@
 import { isEditedForm } from "../kit/edited-forms";
 import { fill, type Markup } from "../kit/html";
+import type { Lifetime } from "../kit/lifetime";
 import { followLongChoices, watchLongChoices } from "./long-choices";
 import { createLongTables } from "./long-tables";
 
@@ -122,11 +123,34 @@ export function foldForm(form: HTMLFormElement): void {
   if (fold && !wide.matches) fold.open = false;
 }
 
+const coveringForm = ".in-reach > details";
+const findOpenForm = () => (wide.matches ? null : document.querySelector<HTMLDetailsElement>(`${coveringForm}[open]`));
+
 /** Closes a form that covers the list, before Back leaves the screen. False: there is none. */
 export function foldOpenForm(): boolean {
-  const fold = document.querySelector<HTMLDetailsElement>(".in-reach > details[open]");
-  if (!fold || wide.matches) return false;
+  const fold = findOpenForm();
+  if (!fold) return false;
   fold.open = false;
   fold.querySelector("summary")?.focus({ preventScroll: true });
   return true;
+}
+
+/** While a form covers the list, the history has a step for it: the browser's own Back closes the form, not the page. */
+export function foldFormWithBack(life: Lifetime): void {
+  const step = "open-form";
+  const hasStep = () => history.state === step;
+  // the form of this step is gone: it was closed by a reload, or by a way to another section
+  const leaveEmptyStep = () => hasStep() && !findOpenForm() && history.back();
+  life.listen(
+    document,
+    "toggle",
+    ({ target }) => {
+      if (!(target instanceof Element && target.matches(coveringForm))) return;
+      if (findOpenForm() && !hasStep()) history.pushState(step, "");
+      else leaveEmptyStep();
+    },
+    { capture: true },
+  );
+  life.listen(window, "popstate", () => (hasStep() ? leaveEmptyStep() : foldOpenForm()));
+  leaveEmptyStep();
 }

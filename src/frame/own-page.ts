@@ -1,5 +1,5 @@
 import { tellFieldRules } from "../forms/field-rules";
-import { createKeptContent, foldForm, foldOpenForm } from "../forms/kept-content";
+import { createKeptContent, foldForm, foldFormWithBack, foldOpenForm } from "../forms/kept-content";
 import { createOnceForms } from "../forms/once-form";
 import { createServerList, type ServerList, type ServerListOptions } from "../forms/server-list";
 import { watchEditedForms } from "../kit/edited-forms";
@@ -198,6 +198,7 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
   life.listen(document, "keydown", ({ key }) => {
     if (key === "Escape" && !document.querySelector("dialog:modal")) foldOpenForm();
   });
+  foldFormWithBack(life);
   reload = await start(page);
   // tells the service worker that the page has loaded, and that it may prepare offline data
   document.documentElement.dataset.quilbaSettled = "";
