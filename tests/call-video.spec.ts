@@ -13,6 +13,7 @@ import {
   state,
   test,
 } from "./callers";
+import { expectHeard, takeHeard } from "./heard-sounds";
 
 const wanted = "Включить видео";
 const declined = "Видео не включено. Аудиозвонок продолжается.";
@@ -42,9 +43,11 @@ test("they see each other when both want it, go back to the sound, and see each 
   line,
 }) => {
   await press(boris, "Свернуть звонок");
+  await takeHeard(boris);
   await ask(anna);
   await expect(state(anna)).toHaveText("Ожидаем согласия собеседника на видео…");
   await expect(invitation(boris)).toBeVisible();
+  await expectHeard(boris, 587);
   expect(await openTracks(boris)).toBe(1);
   // the answer to his request is lost, so it is sent again
   line.next("POST /api/calls", "broken answer");

@@ -67,6 +67,8 @@ test("the page of calls shows the last ones and whom to call; offline it offers 
   const offer = page.locator(".sim-call-offer");
   await expect(offer.getByRole("link", { name: "Позвонить по SIM" })).toHaveAttribute("href", "tel:+79161234567");
   await expect(picker).toHaveCount(0);
+  await context.setOffline(false);
+  await expect(offer.getByRole("heading")).toHaveText("Связь восстановлена");
 });
 
 test("in a wide window the last calls stand below their heading, also for whoever takes none", async ({

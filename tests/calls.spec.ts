@@ -1,8 +1,9 @@
+import { randomUUID } from "node:crypto";
 import type { Page } from "@playwright/test";
 import { expect, expectFree, expectTalk, openTracks, press, screen, startCall, state, talking, test } from "./callers";
 import { takeHeard } from "./heard-sounds";
 import { openApp } from "./service";
-import { test as testWithoutRelays } from "./two-people";
+import { post, test as testWithoutRelays } from "./two-people";
 
 const ringing = "Входящий звонок";
 const answer = "Ответить на входящий звонок";
@@ -53,6 +54,26 @@ async function callAnna(page: Page): Promise<void> {
   await startCall(page);
 }
 
+test("a call that a restarting service refuses says so at once", async ({ boris, anna, line }) => {
+  line.next("POST /api/calls", "outage");
+  await startCall(boris);
+  // the list of calls comes after 6 s when there is none
+  await expect(boris.locator("#notice")).toContainText("Не удалось связаться с сервером", { timeout: 5000 });
+  for (const page of [anna, boris]) await expectFree(page);
+});
+
+test("right after a break a call goes out, before the page has found the line by itself", async ({
+  boris,
+  anna,
+  line,
+}) => {
+  const outage = line.breakOff(4000);
+  await expect(boris.locator("html")).toHaveClass(/quilba-offline/);
+  await outage;
+  await startCall(boris);
+  await expect(state(anna)).toHaveText(ringing);
+});
+
 test("who hangs up without a line is heard as soon as there is one, and can call again at once", async ({
   anna,
   boris,
@@ -83,7 +104,7 @@ test("who hangs up without a line is heard as soon as there is one, and can call
   await expectTalk({ anna, boris: next });
 });
 
-test("a window in a talk keeps it when another one of the same browser calls somebody", async ({
+test("a window in a talk keeps it when another one of the same browser calls somebody, and hears no message", async ({
   anna,
   boris,
   context,
@@ -92,11 +113,24 @@ test("a window in a talk keeps it when another one of the same browser calls som
   await startCall(boris);
   await press(anna, answer);
   await expectTalk({ anna, boris });
-  const window = await context.newPage();
-  await openApp(window, line, "#people");
-  await callAnna(window);
-  await expect(window.locator("#notice")).toHaveText("Вы или собеседник уже участвуете в звонке");
+  const other = await context.newPage();
+  await openApp(other, line, "#people");
+  await callAnna(other);
+  await expect(other.locator("#notice")).toHaveText("Вы или собеседник уже участвуете в звонке");
   await expectTalk({ anna, boris });
+  await expectFree(other);
+  await expect.poll(() => other.evaluate(() => window.isLoud())).toBe(false);
+  await takeHeard(other);
+  await post(anna, "thread", {
+    scope: "chat",
+    target: await anna.locator("#sendForm").getAttribute("data-target"),
+    id: randomUUID(),
+    body: "Слышно?",
+    media: null,
+  });
+  await expect(other.locator(".bubble", { hasText: "Слышно?" })).toBeVisible();
+  await other.waitForTimeout(500);
+  expect(await takeHeard(other)).toEqual([]);
 });
 
 test("a call that was declined without a line stays silent, and the caller learns of it by itself", async ({

@@ -91,3 +91,19 @@ test("each account of a device has its own sounds, and a switch in another windo
   // the old window may be closing at this moment
   await expect.poll(() => page.evaluate(() => window.isLoud()).catch(() => null)).toBe(false);
 });
+
+test("a melody that was replaced by another file sounds new in every window", async ({ page, context, service }) => {
+  await service.signIn(context, "Вера");
+  await openApp(page, service);
+  const other = await context.newPage();
+  await openApp(other, service);
+  const [here, there] = [await openSounds(page), await openSounds(other)];
+  for (const hz of [1000, 1500]) {
+    const buffer = Buffer.from(await sineFile({ hz }).arrayBuffer());
+    await here.file.setInputFiles({ name: `${hz}.wav`, mimeType: "audio/wav", buffer });
+    await expect(page.getByRole("dialog")).toContainText(`${hz}.wav`);
+    await there.listen();
+    await expectHeard(other, hz);
+    await expect.poll(() => other.evaluate(() => window.isLoud())).toBe(false);
+  }
+});

@@ -3,6 +3,7 @@ import { withDeadline } from "../kit/deadline";
 import { reportFault } from "../kit/faults";
 import { heldNames, holdName } from "../kit/held-names";
 import { uuid } from "../kit/ids";
+import { heldCall } from "../kit/media-in-use";
 import { pause } from "../kit/pause";
 import { statusOf } from "../kit/records";
 
@@ -27,7 +28,7 @@ const longestPauseMs = 5000;
 /** By then the service has ended the call by itself. */
 const longestMs = 120_000;
 
-const nameOf = (owner: string) => `quilba-call-${owner}-`;
+const nameOf = (owner: string) => `${heldCall}${owner}-`;
 
 /**
  * Tells the service that calls are over, until it has heard it: without that the other phone rings on, and this account

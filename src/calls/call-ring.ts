@@ -21,7 +21,7 @@ function attempt(step: () => void): void {
   }
 }
 
-/** The sounds before two people are connected: ringtone and ringback. */
+/** The sounds of a call: ringtone, ringback, and the chime of a question during a conversation. */
 export function createCallRing({ getOwner, device, getSectionSounds }: CallRingOptions) {
   const sections = () => {
     const manager = getSectionSounds?.();
@@ -35,6 +35,14 @@ export function createCallRing({ getOwner, device, getSectionSounds }: CallRingO
         const own = sections();
         if (own) own.start({ mode, notification_section });
         else device.startRing(mode);
+      });
+    },
+    /** Sounds once, like a message. */
+    chime({ notification_section }: Pick<CallJob, "notification_section">): void {
+      attempt(() => {
+        const own = sections();
+        if (own) own.message({ notification_section });
+        else device.message();
       });
     },
     /** Starts the tone that the caller hears while the other side rings. */

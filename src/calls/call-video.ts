@@ -2,6 +2,7 @@ import { elementOf, html } from "../kit/html";
 import { serverNow } from "../kit/server-time";
 import type { CallContext, CallExtras, CallJob } from "./call-job";
 import type { CallRecord } from "./call-records";
+import type { CallRing } from "./call-ring";
 import type { CallScreen } from "./call-screen";
 import { createCallVideoController, type VideoControllerOptions } from "./call-video-controller";
 
@@ -38,17 +39,20 @@ const askForVideo = ({ job, dialog, isCurrent, expires }: VideoConsentOptions): 
   });
 
 export interface CallVideoOptions extends Pick<CallContext, "api" | "active" | "phase">, Pick<CallExtras, "lease"> {
+  ring: Pick<CallRing, "chime">;
   screen: CallScreen;
 }
 
 /** Lets people add video to a call that began as an audio call. */
-export function createCallVideo({ api, active, phase, screen, lease }: CallVideoOptions) {
+export function createCallVideo({ api, active, phase, ring, screen, lease }: CallVideoOptions) {
   const videoSupported = (job: CallJob): boolean => job.videoUpgradeProtocol === 1 && lease?.videoSupported() !== false;
 
   async function videoConsent(job: CallJob, { isCurrent, expires }: Parameters<VideoControllerOptions["prompt"]>[0]) {
     const isOpen = () => active(job) && isCurrent();
     if (!videoSupported(job) || document.hidden || !isOpen()) return false;
     screen.comeBack(job);
+    // whoever holds the phone at his ear doesn't see the question
+    ring.chime(job);
     return askForVideo({ job, dialog: screen.dialog, isCurrent: isOpen, expires });
   }
 

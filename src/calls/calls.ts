@@ -93,7 +93,7 @@ export function setupCalls({
   }
 
   async function readSignal(owner: string, activeCall?: string): Promise<unknown> {
-    const path = activeCall ? `calls?active=${encodeURIComponent(activeCall)}` : "calls";
+    const path = activeCall !== undefined ? `calls?active=${encodeURIComponent(activeCall)}` : "calls";
     return withDeadline(
       10_000,
       () => api(path, undefined, owner),
@@ -149,7 +149,7 @@ export function setupCalls({
 
   const screen = createCallScreen({ getJob, active, finish, notice, stopRing: ring.stop, extras });
   const context = { api, getOwner, notice, active, phase: screen.phase, finish, settings };
-  Object.assign(extras, createCallVideo({ ...context, screen, lease: extras.lease }));
+  Object.assign(extras, createCallVideo({ ...context, ring, screen, lease: extras.lease }));
   const peers = createCallPeers({ ...context, screen, lease: extras.lease, allowIceRestart });
   const core: CallCore = { ...context, ...extras, getJob, hold, ends, readSignal, explain, ring, screen, peers };
   const call = createOutgoingCall(core);

@@ -31,7 +31,7 @@ export function createOutgoingCall(core: CallCore) {
     } catch (error) {
       const status = statusOf(error);
       if (status > 0 && status < 500) throw error;
-      const calls = await core.readSignal(owner).then(callsOf).catch(orElse([]));
+      const calls = await core.readSignal(owner, "").then(callsOf).catch(orElse([]));
       const own = calls.find(({ caller, offer }) => caller === owner && offer?.sdp === body.offer.sdp);
       if (!own) throw error;
       return own.id;

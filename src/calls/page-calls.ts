@@ -1,11 +1,13 @@
 import type { App } from "../app/app";
 import type { ButtonAction } from "../app/button-actions";
 import { onDemand } from "../kit/on-demand";
-import { isPageOffline } from "../offline/connectivity";
+import { isPageOffline, isReachable } from "../offline/connectivity";
 import * as offlineStore from "../store/offline-store";
 import type { CallMode } from "./call-records";
 import { createCallReplySender } from "./call-reply-sender";
 import { type CallEngineOptions, setupCalls } from "./calls";
+
+const askLineMs = 1200;
 
 /** The parts of a page that calls need. */
 export type CallPage = Pick<App, "api" | "notice" | "getOwner" | "queue"> & Pick<CallEngineOptions, "state">;
@@ -30,7 +32,8 @@ export function openPageCalls(
   async function call(peer: string, name: string, mode: CallMode): Promise<void> {
     const owner = getOwner();
     const isIdle = () => !window.quilbaCallInProgress?.() && getOwner() === owner;
-    if (owner && isPageOffline() && isIdle()) {
+    // the line may be back before the page knows it
+    if (owner && isPageOffline() && isIdle() && !(await isReachable(askLineMs))) {
       const { offerSimCall } = await onDemand(import("./sim-call"));
       return offerSimCall(owner, peer, isIdle);
     }

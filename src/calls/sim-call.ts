@@ -3,6 +3,7 @@ import { withDeadline } from "../kit/deadline";
 import { openDialog } from "../kit/dialogs";
 import { orElse } from "../kit/faults";
 import { html } from "../kit/html";
+import { whenOnline } from "../offline/connectivity";
 import { loadSnapshots } from "../store/offline-store";
 import { callContacts } from "./call-contacts";
 import { keptSimPhone, simPhoneUri } from "./sim-phone";
@@ -28,8 +29,16 @@ function showSimOffer(phone: string | null): void {
     ? html`<p>Позвонить по SIM-карте?</p><a class="primary" href="${address}">Позвонить по SIM</a>
       <p class="hint">Откроется обычный набор номера. Вызов подтвердите в телефоне. Оплата — по тарифу оператора.</p>`
     : html`<p>В вашей телефонной книге нет доступного номера этого собеседника. Для звонка через QUILBA нужен интернет.</p>`;
-  openDialog(html`<dialog class="sheet sim-call-offer" aria-label="Нет связи с интернетом"><h2>Нет связи с интернетом</h2>
+  const dialog =
+    openDialog(html`<dialog class="sheet sim-call-offer" aria-label="Нет связи с интернетом"><h2>Нет связи с интернетом</h2>
     ${offer}<button type="button" data-close aria-label="Закрыть">Закрыть</button></dialog>`);
+  // it stays open, since somebody may be pressing its button
+  void whenOnline().then(() => {
+    const isBack = "Связь восстановлена";
+    dialog.ariaLabel = isBack;
+    dialog.querySelector("h2")?.replaceChildren(isBack);
+    dialog.querySelector("p")?.replaceChildren("Теперь можно позвонить через QUILBA.");
+  });
 }
 
 /** `isCurrent` tells whether the account is the same and no other call has begun. */

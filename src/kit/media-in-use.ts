@@ -1,4 +1,5 @@
 import { reportFault } from "./faults";
+import { heldNames } from "./held-names";
 
 /** Matches the voice button or the camera dialog while it records. */
 export const recordingMark = '[data-recording="1"], [aria-label="Завершить запись"]';
@@ -18,6 +19,13 @@ export function isCallInProgress(page = document, events: Window | null = page.d
     return true;
   }
 }
+
+/** The names that windows with a call hold begin so. */
+export const heldCall = "quilba-call-";
+
+/** Whether any window of this browser has a call. */
+export const isCallInAnyWindow = async (): Promise<boolean> =>
+  isCallInProgress() || (await heldNames()).some((name) => name.startsWith(heldCall));
 
 /** Whether the user is recording or in a call. Updates, reloads and sounds wait until that is over. */
 export const isMediaInUse = (page = document, events: Window | null = page.defaultView): boolean =>

@@ -26,6 +26,20 @@ export const isPageOffline = (): boolean => document.documentElement.classList.c
 /** Whether neither the browser nor the page knows of a lost connection. */
 export const seemsOnline = (): boolean => navigator.onLine && !isPageOffline();
 
+/** Asks the server whether it is there, for somebody who can't wait until the page finds that out by itself. */
+export async function isReachable(timeout: number): Promise<boolean> {
+  let isThere = false;
+  const always = () => true;
+  const onReachable = () => {
+    isThere = true;
+  };
+  const probe = createOfflineRecovery({ isOffline: always, canCheck: always, onReachable, timeout });
+  probe.start();
+  await probe.check();
+  probe.stop();
+  return isThere;
+}
+
 /** Resolves when the page doesn't count as offline, which "quilba-online" may tell later. */
 export async function whenOnline(): Promise<void> {
   const root = document.documentElement;

@@ -17,6 +17,13 @@ export function createCallSectionSounds({ manager, getOwner, getLegacy }: CallSe
   }
 
   return {
+    /** Answers whether it is heard. */
+    message(call: { notification_section?: string }): boolean {
+      const owner = getOwner();
+      if (!owner) return false;
+      manager.setOwner(owner);
+      return manager.message(owner, soundSectionOf(call));
+    },
     /** Answers whether it rings. */
     start(call: { mode?: string; notification_section?: string }): boolean {
       const owner = getOwner();

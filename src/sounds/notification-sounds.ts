@@ -147,11 +147,11 @@ export function createQuilbaSounds(options: SoundEngineOptions = {}) {
     void unlock();
   }
 
-  function setMelody(kind: MelodyKind, id: MelodyId): void {
+  function setMelody(kind: MelodyKind, id: MelodyId, revision?: string): void {
     if (id === "custom" ? !files.ready(kind) : !validMelody(kind, id)) throw new Error("Сначала выберите аудиофайл");
     if (id !== "custom") files.cancel(kind);
     prepared = null;
-    preferences.setMelody(kind, id);
+    preferences.setMelody(kind, id, revision);
     stopPreview();
     if (kind === "message") stop("message");
     if (ring?.mode !== kind) return;
@@ -236,7 +236,7 @@ export function createQuilbaSounds(options: SoundEngineOptions = {}) {
     async saveCustomTone(kind: MelodyKind, tone: ToneCandidate, expected: string | null, saving?: ToneSaving) {
       const saved = await files.save(kind, tone, expected, saving);
       if (!saved.applied || life.ended) throw new Error("Файл сохранён. Откройте настройки заново для выбора.");
-      setMelody(kind, "custom");
+      setMelody(kind, "custom", saved.revision);
       return saved;
     },
 

@@ -1,7 +1,7 @@
 import type { App } from "../app/app";
 import { menuPart } from "../kit/header-menu";
 import { elementOf, html } from "../kit/html";
-import { isCallInProgress } from "../kit/media-in-use";
+import { isCallInAnyWindow } from "../kit/media-in-use";
 import { onDemand } from "../kit/on-demand";
 import { messageOf } from "../kit/records";
 import { unreadIn } from "../model/chat-records";
@@ -39,7 +39,8 @@ export function openSection({ getOwner, notice }: App): void {
   /** `newest` is the time of the latest unread message. */
   async function playSound(section: SoundSection, newest: number): Promise<void> {
     const owner = getOwner();
-    if (!owner || device.ringing || isCallInProgress()) return;
+    const isBusy = async () => device.ringing || (await isCallInAnyWindow());
+    if (!owner || (await isBusy())) return;
     manager.setOwner(owner);
     // a window without any press can't play sounds, so it leaves them to another one
     if (navigator.userActivation?.hasBeenActive) {
@@ -47,7 +48,7 @@ export function openSection({ getOwner, notice }: App): void {
       // the first sound of this section may come long after the first press
       await manager.forSection(section).prepare();
     }
-    if (getOwner() === owner && !device.ringing && !isCallInProgress()) manager.message(owner, section);
+    if (!(await isBusy()) && getOwner() === owner) manager.message(owner, section);
   }
 
   window.openQuilbaSectionSounds = () => {

@@ -73,8 +73,10 @@ export function createSoundPreferences(getStorage: () => PreferenceStorage) {
       if (!isMelodyKind(kind)) throw new Error("Неизвестный тип мелодии");
       return chosen.melodies[kind];
     },
-    setMelody(kind: MelodyKind, id: MelodyId): void {
+    /** `revision` names the own file. Other windows hear only of what has changed, and "custom" stays "custom". */
+    setMelody(kind: MelodyKind, id: MelodyId, revision?: string): void {
       chosen.melodies[kind] = id;
+      if (revision) writeItem(`melody-${kind}-file`, revision);
       writeItem(`melody-${kind}`, id);
     },
   };
