@@ -65,6 +65,8 @@ test("a listing with ten photos comes through a bad line and two deaths of the b
   await page.getByLabel("Заголовок").fill("Стол <b>дубовый</b>");
   await page.getByLabel("Описание и условия").fill("Почти новый");
   await page.getByLabel("Цена / бюджет, ₽").fill("4200");
+  // nothing goes out before its photos
+  await page.getByLabel("Цена / бюджет, ₽").press("Enter");
   await page.locator("#listingForm [type=file]").setInputFiles(files);
   await expect(page.locator("#listingForm > [role=status]").first()).toHaveText("Черновик сохранён на этом устройстве");
   await die();

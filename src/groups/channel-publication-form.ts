@@ -1,3 +1,4 @@
+import { sendByButton } from "../forms/by-button";
 import { NotSentError, sendingFailure } from "../forms/form-draft";
 import { followSaving } from "../forms/kept-mark";
 import type { Panel } from "../forms/panel";
@@ -60,6 +61,7 @@ export async function mountChannelPublicationForm(
   fill(root, publicationForm(current, polls));
   const part = <Kind extends HTMLElement>(selector: string) => root.querySelector(selector) as Kind;
   const form = part<HTMLFormElement>("form");
+  sendByButton(form);
   const chooser = part<HTMLInputElement>("[type=file]");
   const remove = part<HTMLButtonElement>("[data-remove-file]");
   const submit = part<HTMLButtonElement>("[type=submit]");

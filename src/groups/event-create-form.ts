@@ -1,3 +1,4 @@
+import { sendByButton } from "../forms/by-button";
 import { sendingFailure } from "../forms/form-draft";
 import { showStatus } from "../forms/status-line";
 import { elementOf, html } from "../kit/html";
@@ -106,6 +107,7 @@ export function chatEventCreateForm({
     event.preventDefault();
     void send();
   };
+  sendByButton(form);
   part("[data-cancel]").onclick = cancel;
   return form;
 }

@@ -1,6 +1,7 @@
 import { createProfileNeed } from "../account/profile-need";
 import type { App, OwnProfile } from "../app/app";
 import { needOwner } from "../app/need-owner";
+import { sendByButton } from "../forms/by-button";
 import { createFormRun } from "../forms/form-run";
 import { openPanel } from "../forms/panel";
 import { html, type Markup } from "../kit/html";
@@ -59,6 +60,7 @@ export function openSection(app: App) {
     const tell = (text: string) => {
       status.textContent = text;
     };
+    sendByButton(form);
     bindLocationFields(form, app);
     bindNoPoint(form);
     const draft = await bindGroupCreateDraft(form, { owner, isCurrent: panel.isCurrent, tell }).catch(

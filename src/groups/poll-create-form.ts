@@ -1,3 +1,4 @@
+import { sendByButton } from "../forms/by-button";
 import { sendingFailure } from "../forms/form-draft";
 import { showStatus } from "../forms/status-line";
 import { elementOf, html } from "../kit/html";
@@ -142,6 +143,7 @@ export function pollCreateForm({
     event.preventDefault();
     void submit();
   };
+  sendByButton(form);
   part("[data-cancel]").onclick = () => {
     if (!isBusy) cancel();
   };

@@ -2,6 +2,7 @@ import { uploadAccountFile } from "../account/account-upload";
 import { createProfileNeed } from "../account/profile-need";
 import type { App, OwnProfile } from "../app/app";
 import { needOwner } from "../app/need-owner";
+import { sendByButton } from "../forms/by-button";
 import { contactFields } from "../forms/contact-fields";
 import { fold } from "../forms/fold";
 import { sendingFailure } from "../forms/form-draft";
@@ -142,6 +143,7 @@ export function openSection(app: App) {
     const panel = openPanel(app, { title: "Новое объявление", content, owner });
     const form = panel.root.querySelector("#listingForm") as HTMLFormElement;
     const progress = form.querySelector("[data-progress]") as HTMLElement;
+    sendByButton(form);
     bindLocationFields(form, app);
     const showFields = bindChoices(form);
     const photos = setupListingPhotoPreview(

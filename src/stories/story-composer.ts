@@ -1,6 +1,7 @@
 import { createProfileNeed } from "../account/profile-need";
 import type { App } from "../app/app";
 import { needOwner } from "../app/need-owner";
+import { sendByButton } from "../forms/by-button";
 import { FieldError } from "../forms/field-error";
 import { createFormRun } from "../forms/form-run";
 import { openPanel, type Panel } from "../forms/panel";
@@ -99,6 +100,7 @@ export function openSection(app: App) {
     const panel = openPanel(app, { title: "Stories", content: storyForm(profile), owner });
     const { isCurrent } = panel;
     const form = formOf(panel);
+    sendByButton(form);
     bindStoryComposerTools(form);
     bindLocationFields(form, app);
     const material = bindPublicationMaterial(form, {
@@ -148,6 +150,7 @@ export function openSection(app: App) {
     const panel = openPanel(app, { title: "Новая публикация", content: postForm(profile, kind), owner });
     const { isCurrent } = panel;
     const form = formOf(panel);
+    sendByButton(form);
     bindLocationFields(form, app);
     form.addEventListener("change", () => showKind(form));
     showKind(form);
