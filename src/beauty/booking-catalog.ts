@@ -1,6 +1,7 @@
 import { html, type Markup } from "../kit/html";
 import { keepSame } from "../kit/same-data";
 import { sayFound } from "../kit/say";
+import { bindDistricts } from "../territory/districts";
 import { type OfferedService, type OwnPlace, readOwnPlace, readServices } from "./booking-records";
 import type { BookingPage, BookingScreen } from "./booking-screen";
 import { createOffers } from "./service-offers";
@@ -106,6 +107,7 @@ export function createCatalog(page: BookingPage): BookingScreen {
     const address = target.form?.querySelector<HTMLElement>("[data-address]");
     if (address) address.hidden = target.value !== "address";
   });
+  bindDistricts(content);
   return {
     draw() {
       if (!own) return false;

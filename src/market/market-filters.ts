@@ -2,6 +2,7 @@ import { type Choice, choiceField } from "../forms/choice-field";
 import { openDialog } from "../kit/dialogs";
 import { html, type Markup } from "../kit/html";
 import { listingCategories, listingKinds } from "../model/listing";
+import { bindDistricts } from "../territory/districts";
 import type { MarketFilters } from "./market-ui";
 
 const alike = (values: readonly string[]): Choice[] => values.map((value) => [value, value]);
@@ -68,6 +69,7 @@ export function openMarketFilters({ filters, count, apply }: MarketFiltersOption
   }
 
   form.oninput = recount;
+  bindDistricts(form);
   recount();
   (form.querySelector(".modal-head > .text-button") as HTMLButtonElement).onclick = () => {
     for (const field of form.elements)

@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import type { OwnProfile } from "../app/app";
 import { testApp, testState } from "../app/app-testing";
 import { elementOf, html } from "../kit/html";
@@ -24,7 +24,9 @@ function open(point: { lat: number; lng: number }) {
   bindLocationFields(form as HTMLFormElement, testApp({ state }));
   const field = (name: string) => form.querySelector(`[name="${name}"]`) as HTMLInputElement;
   return {
+    field,
     write(city: string) {
+      field("city").focus();
       field("city").value = city;
       field("city").dispatchEvent(new Event("change", { bubbles: true }));
     },
@@ -42,4 +44,20 @@ test("the profile's point goes when another city is written; one that was set by
   const own = open({ lat: 43.6, lng: 39.7 });
   own.write("Сочи");
   expect(own.point()).toEqual(["43.6", "39.7"]);
+});
+
+test("another city takes the district away, and the draft hears of it; one that was written first stays", () => {
+  const { field, write } = open(kazan);
+  const heard = vi.fn();
+  field("district").value = "Вахитовский район";
+  write("казань ");
+  expect(field("district").value).toBe("Вахитовский район");
+  field("city").form?.addEventListener("input", () => heard(field("district").value));
+  write("Троицк");
+  expect(field("district").value).toBe("");
+  expect(heard).toHaveBeenLastCalledWith("");
+  write("");
+  field("district").value = "Центр";
+  write("Сочи");
+  expect(field("district").value).toBe("Центр");
 });

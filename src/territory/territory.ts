@@ -3,6 +3,7 @@ import { elementOf, html } from "../kit/html";
 import { messageOf } from "../kit/records";
 import { createTickets } from "../kit/ticket";
 import { lazyPointMap } from "./demo-lazy-point-map";
+import { bindDistricts } from "./districts";
 import { placeNearbyChoice } from "./nearby-choice";
 import { keepPosition } from "./nearby-location";
 import { defaultRadius } from "./profile-territories";
@@ -175,6 +176,7 @@ export function bindTerritory(box: HTMLElement): void {
   });
 
   bindNames();
+  bindDistricts(box);
   // a profile can have several districts in one city
   const rows = box.querySelector(".district-rows") ?? box;
   const watch = new MutationObserver(() => (box.isConnected ? bindNames() : watch.disconnect()));
