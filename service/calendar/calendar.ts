@@ -54,8 +54,13 @@ interface Stay {
 }
 
 const dayMs = 86_400_000;
-/** A mistyped year would take the whole calendar until then. */
 const longestEventMs = 31 * dayMs;
+
+/** A mistyped year would take the whole calendar until then. */
+export function needShortEvent(start: number, end: number): void {
+  if (end - start > longestEventMs)
+    throw new Refusal(400, "Событие не может длиться дольше месяца. Проверьте год и месяц окончания.");
+}
 
 const timed = <Row extends Timed>(row: Row): Entry => ({ from: row.start, to: row.end, row });
 
@@ -136,8 +141,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     const title = neededText(form.title, 120, "Название");
     const [start, end] = [timeOf(form.start, "начало"), timeOf(form.end, "конец")];
     if (end <= start) throw new Refusal(400, "Конец события должен быть позже начала.");
-    if (end - start > longestEventMs)
-      throw new Refusal(400, "Событие не может длиться дольше месяца. Проверьте год и месяц окончания.");
+    needShortEvent(start, end);
     const [country, city, district] = [form.country, form.city, form.district].map((name) => textOf(name, 100).trim());
     const taken = one<Timed & { title: string }>(
       `select title, starts_at as start, ends_at as "end" from own_events

@@ -144,6 +144,7 @@ test.each([
   ["a blank title", () => event({ title: " " })],
   ["a start that has passed", () => event({ startsAt: world.clock.now })],
   ["no time between start and end", () => event({ endsAt: world.clock.now + hour })],
+  ["a mistyped year of the end", () => event({ endsAt: world.clock.now + 32 * 24 * hour })],
   ["an end that no date can name", () => event({ endsAt: 9e15 })],
   ["no times", () => event({ startsAt: null, endsAt: "завтра" })],
 ])("%s is refused", async (_, card) => {

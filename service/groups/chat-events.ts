@@ -1,6 +1,7 @@
 import type { Hono } from "hono";
 import { chatEventPrefix, chatEventRule } from "../../src/groups/chat-event-rule";
 import { choiceOf, lastTime, textOf } from "../body";
+import { needShortEvent } from "../calendar/calendar";
 import { Refusal } from "../refusal";
 import type { Service } from "../service";
 import type { Env } from "../session";
@@ -105,6 +106,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       const title = textOf(form.title, 150).trim();
       const [startsAt, endsAt] = [timeOf(form.startsAt), timeOf(form.endsAt)];
       if (!title || startsAt <= now() || endsAt <= startsAt || endsAt > lastTime) throw new Refusal(400, chatEventRule);
+      needShortEvent(startsAt, endsAt);
       const [location, description] = [textOf(form.location, 500).trim(), textOf(form.description, 2000).trim()];
       const row = { title, starts_at: startsAt, ends_at: endsAt, location, description, cancelled: 0 };
       return { body: announcement(row), row };

@@ -143,6 +143,8 @@ test.each<[string, string, string, number]>([
   ["an arrival yesterday", "2026-02-28", "2026-03-02", 422],
   ["an arrival today", "2026-03-01", "2026-03-02", 200],
   ["a missing day", "2026-03-10", "", 400],
+  ["a mistyped year of departure", "2026-03-10", "2062-03-12", 400],
+  ["a whole year", "2026-03-10", "2027-03-10", 200],
   ["a year beyond all calendars", "2026-03-10", "20260-03-12", 400],
 ])("%s", async (_, start, end, status) => {
   expect((await book(boris, start, end)).status).toBe(status);

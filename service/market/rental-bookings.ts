@@ -43,6 +43,8 @@ const takesNights = "rental_bookings.status in ('confirmed', 'blocked')";
 /** SQL: after a block, only accepted stays remain visible. */
 const isShown = `(${takesNights} or not ${isApart("guest", "owner")})`;
 
+const mostNights = 366;
+
 const isOver = "(rental_bookings.status = 'cancelled' or departure < @today)";
 
 export function routes(app: Hono<Env>, service: Service): void {
@@ -115,6 +117,8 @@ export function routes(app: Hono<Env>, service: Service): void {
       end,
     );
     if (stands) return;
+    if (nightsOf({ start, end }) > mostNights)
+      throw new Refusal(400, "Занять даты можно не больше чем на год. Проверьте год и месяц выезда.");
     const isOwner = listing.owner === account;
     if (!isOwner && start < today()) throw new Refusal(422, "Этот день заезда уже прошёл. Выберите другие даты.");
     if (isTaken(listing.id, start, end)) throw new Refusal(409, "Часть этих ночей уже занята. Выберите другие даты.");
