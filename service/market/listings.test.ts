@@ -148,6 +148,14 @@ test("searching by words, kind, category, audience and place", async () => {
   for (const [query, ...found] of cases) expect([query, await titles(vera, query)]).toEqual([query, found]);
 });
 
+test("a listing is found by its author's name and nickname, and can be left out for him", async () => {
+  await publish(anna);
+  await publish(boris, { title: "Вёсла" });
+  world.service.run("update accounts set nickname = 'ladoga' where id = ?", boris.account);
+  expect(await titles(anna, "others=1")).toEqual(["Вёсла"]);
+  for (const words of ["борис", "@ladoga", "вёсла @lad"]) expect(await titles(vera, `q=${words}`)).toEqual(["Вёсла"]);
+});
+
 test("distances lead to the neighbourhood, never to the door", async () => {
   await publish(anna, { title: "Дом", lat: 55.7961, lng: 49.1064 });
   await publish(anna, { title: "Сосед", lat: 55.8039, lng: 49.1136 });

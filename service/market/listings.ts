@@ -112,7 +112,8 @@ export function openOwnListing(service: Service, account: string, id: unknown): 
   return listing;
 }
 
-const columns = `listings.id, owner, coalesce(accounts.name, '') as author, title, body, price, category, kind, status,
+const columns = `listings.id, owner, coalesce(accounts.name, '') as author,
+  coalesce(nickname, '') as nickname, title, body, price, category, kind, status,
   published_until, country, city, district, seller_type, item_condition, rental_period, property_role, audiences,
   product_group, promotion_text, listings.created, allow_messages,
   (select json_group_array(file) from (select file from listing_photos where listing = listings.id order by place)) as photos,
@@ -135,6 +136,9 @@ export const readOwnListing = ({ all }: Service, account: string, id: string) =>
     id,
   }).map(shownListing)[0];
 
+const hasWords = `matches(@words, title, body,
+  (select concat_ws(' @', accounts.name, nickname) from accounts where accounts.id = owner))`;
+
 /** The most listings in one list of the market. */
 const mostListings = 500;
 
@@ -147,13 +151,14 @@ export function routes(app: Hono<Env>, service: Service): void {
 
   app.get("/api/listings", (context) => {
     const query = context.req.query();
-    const { mine = "", listing = "", owner = "", audience = "", kind = "", category = "", limit } = query;
+    const { mine = "", others = "", listing = "", owner = "", audience = "", kind = "", category = "", limit } = query;
     const { account } = context.var;
     const isAround = Boolean(query.lat && query.lng && query.radius);
     const around = (name: string) => (isAround ? Number(query[name]) : null);
     const wanted = {
       account,
       now: now(),
+      others,
       listing,
       owner,
       kind,
@@ -166,10 +171,10 @@ export function routes(app: Hono<Env>, service: Service): void {
       limit: Math.min(Math.max(Math.trunc(Number(limit)) || mostListings, 1), mostListings),
     };
     // a listing without a place counts for the whole world
-    const isWanted = `(@owner = '' or owner = @owner) and (@kind = '' or kind = @kind)
+    const isWanted = `(@owner = '' or owner = @owner) and (@others = '' or owner <> @account) and (@kind = '' or kind = @kind)
       and (@category = '' or category = @category) ${audience === "beauty" ? `and ${isForBeauty("listings")}` : ""}
       and (country || city || district = '' or is_inside(@place, country, city, district))
-      ${isAround ? "and distance_km(@lat, @lng, lat, lng) <= @radius" : ""} and matches(@words, title, body)`;
+      ${isAround ? "and distance_km(@lat, @lng, lat, lng) <= @radius" : ""} ${query.q ? `and ${hasWords}` : ""}`;
     const order = `${isAround ? "distance_km(@lat, @lng, lat, lng), " : ""}listings.created desc, listings.id`;
 
     const idsOf = (which: string) => `select id from listings where ${which} and ${isWanted}`;

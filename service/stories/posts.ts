@@ -150,7 +150,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       words: q ?? "",
       place: JSON.stringify(readPlace(service, account, query)),
     };
-    const isWanted = `matches(@words, source.body, source.topic, accounts.name)
+    const isWanted = `matches(@words, source.body, source.topic, accounts.name, '@' || nickname)
       and is_inside(@place, source.country, source.city, source.district)`;
     const readPosts = (which: string, order: string) =>
       all<PostRow>(

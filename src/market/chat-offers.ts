@@ -10,8 +10,8 @@ import { createMarketPeek } from "./market-peek";
 
 /** Offers above the chats: a card with the newest ones, and a strip of those nearby that can be switched on. */
 
-/** As many as the card can show before it asks for newer ones. */
-const newest = "listings?limit=12";
+/** Those of others: as many as the card can show before it asks for newer ones. */
+const newest = "listings?limit=12&others=1";
 
 const offers = html`<section id="chatPromotions" aria-label="Новые объявления" hidden></section>
   <button id="toggleMarketPeek" type="button" aria-controls="marketPeek"><span class="glyph">▱ </span>Предложения рядом · показать / скрыть</button>
@@ -34,11 +34,7 @@ async function openOffers(app: App, place: HTMLElement, life: Lifetime): Promise
   void peek.renderMarketPeek();
   showToggle();
 
-  const loadPromotions = async () => {
-    const listings = readListings(await app.api(newest, undefined, owner));
-    // nobody has to be told of what he offers himself
-    return listings.filter((listing) => listing.owner !== owner).map(promotionOf);
-  };
+  const loadPromotions = async () => readListings(await app.api(newest, undefined, owner)).map(promotionOf);
   async function openListing(id: string): Promise<void> {
     await app.route("market");
     // another section may have been opened while this one was loading

@@ -46,7 +46,7 @@ export function createMarketPeek({ app, owner, strip, life }: MarketPeekOptions)
 
   function offersPath(): string {
     const { radius, city = "" } = app.state.me?.profile ?? {};
-    const query = new URLSearchParams({ limit: String(most) });
+    const query = new URLSearchParams({ limit: String(most), others: "1" });
     const point = nearbyPoint();
     // offers tell their place to about a kilometre, so a phone that doesn't move can ask for the same ones each time
     if (point) for (const [name, value] of Object.entries(point)) query.set(name, value.toFixed(2));

@@ -19,7 +19,7 @@ const row = (id: string, more = {}) => ({
 const rows = [
   row("boat", { title: "Лодка", body: "С вёслами", district: "Вахитовский" }),
   row("ended", { published_until: 1, city: "Набережные Челны" }),
-  row("work", { kind: "Работа", category: "Доставка", country: "Россия, Москва", nickname: "ladoga" }),
+  row("work", { kind: "Работа", category: "Доставка", country: "Россия, Москва", author: "Борис", nickname: "ladoga" }),
   row("own", { owner: "anna", status: "closed", audiences: ["retail", "spa"] }),
   row("his closed", { status: "closed" }),
 ];
@@ -42,12 +42,14 @@ test.each([
   ["q= ЛОДКА с вёс", ["boat"]],
   ["q=веслами лодка", ["boat"]],
   ["q=@ladoga", ["work"]],
+  ["q=борис", ["work"]],
   ["kind=Работа&category=Доставка", ["work"]],
   ["country=россия&city=челны ", ["ended"]],
   ["district=вах", ["boat"]],
   ["listing=work", ["work"]],
   ["owner=boris&limit=2", ["boat", "ended"]],
   ["audience=beauty&mine=1", ["own"]],
+  ["others=1&mine=all", ["boat", "ended", "work"]],
   ["audience=other&radius=0&limit=1", ["boat"]],
 ])("%s finds %j", async (query, value) => {
   expect(await search(query, all)).toEqual({ value, saved: 7 });

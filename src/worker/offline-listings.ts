@@ -26,7 +26,7 @@ export interface ListingSearchResult {
 
 /** Fields of a search that the device can judge. With any other field only the server can answer. */
 const knownFields = new Set(
-  "q city district country kind category mine listing owner audience limit radius lat lng".split(" "),
+  "q city district country kind category mine others listing owner audience limit radius lat lng".split(" "),
 );
 const newestLists = ["/api/listings?mine=all", "/api/listings"];
 /** How many listings the server gives, the newest first. */
@@ -36,8 +36,8 @@ const mostKilometres = 40_000;
 const fold = (value: unknown): string => foldText(textOf(value));
 const createdOf = ({ created }: Row): number => Number(created);
 
-const searchedText = ({ title, body, name, bio, topic, description, nickname, phone }: Row): string =>
-  fold([title, body, name, bio, topic, description, nickname && `@${nickname}`, phone].map(textOf).join(" "));
+const searchedText = ({ title, body, author, name, bio, topic, description, nickname, phone }: Row): string =>
+  fold([title, body, author, name, bio, topic, description, nickname && `@${nickname}`, phone].map(textOf).join(" "));
 
 /**
  * The saved lists to search. Rows have no coordinates, so a search around a point needs an answer for the same area.
@@ -61,6 +61,7 @@ function createFilter({ searchParams: fields }: URL, owner: string): (row: Row) 
     const isOwn = row.owner === owner;
     return (
       (!mine || mine === "all" || isOwn) &&
+      !(isOwn && wanted("others")) &&
       (row.status === "active" || (mine !== "" && isOwn)) &&
       isEqual("listing", row.id) &&
       isEqual("owner", row.owner) &&
