@@ -1,7 +1,8 @@
 import type { App } from "../app/app";
 import { announce } from "../kit/announce";
 import { fill, html, type Markup } from "../kit/html";
-import { isRecord, messageOf } from "../kit/records";
+import { isRecord } from "../kit/records";
+import { failureText } from "../kit/request-json";
 import { head } from "../kit/screen-parts";
 
 /** The reader's contacts, who see what he publishes for them, and the people he has blocked. */
@@ -81,7 +82,7 @@ export function openSection(app: App) {
         // the next preparation deletes what the device has of him: it runs at once, before the connection may break
         announce(window, "quilba-offline-prepare", { owner: app.getOwner() });
       } catch (error) {
-        app.notice(messageOf(error));
+        app.notice(failureText(error));
       }
     };
   }

@@ -1,4 +1,4 @@
-import { messageOf } from "../kit/records";
+import { failureText } from "../kit/request-json";
 
 export type ButtonAction = (value: string, button: HTMLButtonElement) => void | Promise<void>;
 
@@ -32,7 +32,7 @@ export function bindButtonActions(
     try {
       await runActions(button);
     } catch (error) {
-      notice(messageOf(error));
+      notice(failureText(error));
     } finally {
       button.ariaDisabled = null;
     }

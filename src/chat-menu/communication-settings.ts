@@ -3,6 +3,7 @@ import { createChanges } from "../forms/changes";
 import { openDialog } from "../kit/dialogs";
 import { html } from "../kit/html";
 import { isRecord, messageOf } from "../kit/records";
+import { failureText } from "../kit/request-json";
 
 /** Whose calls and voice messages the account takes: everybody's, or those of one person. */
 
@@ -93,7 +94,7 @@ export async function openCommunicationSettings({
       }
       status.textContent = "Настройки сохранены.";
     } catch (error) {
-      if (isValid()) status.textContent = messageOf(error);
+      if (isValid()) status.textContent = failureText(error);
     } finally {
       if (isValid()) save.disabled = false;
     }

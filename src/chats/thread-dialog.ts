@@ -1,6 +1,6 @@
 import type { App } from "../app/app";
 import { elementsOf, type Markup } from "../kit/html";
-import { messageOf } from "../kit/records";
+import { failureText } from "../kit/request-json";
 
 /** Whether the dialog still shows this content, and its conversation is still open. */
 export type IsCurrent = () => boolean;
@@ -44,7 +44,7 @@ export function createThreadDialog({ modal, notice }: Pick<App, "modal" | "notic
           try {
             await work(button);
           } catch (error) {
-            if (isCurrent() || (!dialog?.open && isThere())) notice(messageOf(error));
+            if (isCurrent() || (!dialog?.open && isThere())) notice(failureText(error));
           } finally {
             disable(false);
           }

@@ -1,4 +1,4 @@
-import { messageOf } from "../kit/records";
+import { failureTextIn } from "../kit/request-json";
 import { FieldError, showFieldError } from "./field-error";
 
 export type FormRecord = Record<string, FormDataEntryValue>;
@@ -35,7 +35,7 @@ export function createFormRun(notice: (text: string) => void, { holds = false } 
         });
       } catch (error) {
         if (error instanceof FieldError && form.isConnected) return showFieldError(error, form);
-        const text = messageOf(error);
+        const text = failureTextIn(form)(error);
         // the form is out of sight: the user has gone on to another screen
         if (line && form.checkVisibility()) {
           line.textContent = text;

@@ -8,7 +8,7 @@ import type { Markup } from "../kit/html";
 import { keepFocus } from "../kit/keep-focus";
 import { createLifetime, endWithPage, type Lifetime } from "../kit/lifetime";
 import { messageOf, statusOf } from "../kit/records";
-import { failureText } from "../kit/request-json";
+import { failureText, failureTextIn } from "../kit/request-json";
 import { loadingText } from "../kit/screen-parts";
 import { openPageAccount, type PageAccount } from "./page-account";
 
@@ -132,8 +132,7 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
     // text typed while the form is being sent would be missing in the request and lost afterwards
     form.inert = true;
     form.dataset.sending = "";
-    // offline, the service worker's message mentions a saved draft, which only forms with `data-draft` have
-    const textOf = "draft" in form.dataset ? messageOf : failureText;
+    const textOf = failureTextIn(form);
     await guarded(async () => {
       if (!form.hasAttribute("data-once")) return action({ ...sent, requestId: "" });
       let text: unknown;

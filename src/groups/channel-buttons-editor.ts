@@ -5,6 +5,7 @@ import { fill, html } from "../kit/html";
 import { loadStyle } from "../kit/load-style";
 import { onDemand } from "../kit/on-demand";
 import { messageOf } from "../kit/records";
+import { failureText } from "../kit/request-json";
 import { textDigest } from "../kit/text-digest";
 import type { ChannelPostActions } from "../model/chat-records";
 import type { OfflineStore } from "../store/offline-store";
@@ -75,7 +76,7 @@ function drawEditor(view: PostView, options: EditorState, polls: readonly ChatPo
       const saved = await writeButtons(view, options, readButtonFields(form));
       if (view.isCurrent()) onChanged(saved, "Кнопки этой публикации сохранены");
     } catch (error) {
-      view.say(messageOf(error), true);
+      view.say(failureText(error), true);
     } finally {
       submit.disabled = false;
     }

@@ -6,6 +6,7 @@ import { createPeopleList } from "../forms/people-list";
 import { initials } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
 import { messageOf } from "../kit/records";
+import { failureText } from "../kit/request-json";
 import { type NamedPerson, readNames, readPeople } from "../model/person";
 import { type GroupMember, groupInfoPath, readGroupInfo } from "./group-record";
 
@@ -106,7 +107,7 @@ async function openInvitations(app: App, owner: string, group: string, members: 
       panel.close();
       app.notice("Приглашение отправлено");
     } catch (error) {
-      app.notice(messageOf(error));
+      app.notice(failureText(error));
     } finally {
       button.disabled = false;
     }

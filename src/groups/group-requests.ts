@@ -3,7 +3,8 @@ import { openLoadedPanel } from "../forms/loaded-panel";
 import { mountNearCards } from "../forms/near-cards";
 import { orElse } from "../kit/faults";
 import { fill, html, type Markup } from "../kit/html";
-import { isRecord, messageOf, textOf } from "../kit/records";
+import { isRecord, textOf } from "../kit/records";
+import { failureText } from "../kit/request-json";
 import { memberName } from "../model/person";
 
 /** A request to join a group. */
@@ -65,7 +66,7 @@ export async function openGroupRequests(app: App, owner: string, group: string):
     try {
       await app.api("groups/requests", { group, user, status: button.dataset.answer }, owner);
     } catch (error) {
-      if (panel.isCurrent()) app.notice(messageOf(error));
+      if (panel.isCurrent()) app.notice(failureText(error));
     }
     // also after a failure: the request may have been answered on another device
     const rows = await load().catch(orElse(null));

@@ -3,7 +3,8 @@ import { createFormRun } from "../forms/form-run";
 import { createOnceForms } from "../forms/once-form";
 import { openPanel, type Panel } from "../forms/panel";
 import { html, type Markup } from "../kit/html";
-import { isRecord, messageOf } from "../kit/records";
+import { isRecord } from "../kit/records";
+import { failureText } from "../kit/request-json";
 import type { GroupRecord } from "./group-record";
 
 export interface JoinOptions {
@@ -55,7 +56,7 @@ export function openJoinPanel({ app, owner, needProfile, enter }: JoinOptions, g
       try {
         await goOn(await ask());
       } catch (error) {
-        if (panel.isCurrent()) notice(messageOf(error));
+        if (panel.isCurrent()) notice(failureText(error));
       } finally {
         button.disabled = false;
       }

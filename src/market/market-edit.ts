@@ -7,7 +7,7 @@ import { mayClose } from "../kit/edited-forms";
 import { readFresh } from "../kit/fresh-read";
 import { fill, html, type Markup } from "../kit/html";
 import { isRecord, messageOf, textOf } from "../kit/records";
-import { type Fetcher, failureText } from "../kit/request-json";
+import type { Fetcher } from "../kit/request-json";
 import { type Listing, readListings } from "../model/listing";
 import { audienceFields, bindAudienceFields, checkedAudiences } from "./market-audience";
 import { housingTextIssue, propertyRoleField } from "./market-property";
@@ -95,9 +95,7 @@ export async function editMarketListing(app: PageApp, options: ListingEditOption
     const { next, seen } = changesIn(newest, now);
     // the server refuses the change when another window has changed the same field
     const edit = { ...next, id: before.id, expected: { ...seen, price: Number(seen.price) } };
-    const reply = await app.api("listings/edit", edit, owner).catch((error: unknown) => {
-      throw new Error(failureText(error));
-    });
+    const reply = await app.api("listings/edit", edit, owner);
     const merge = (row: Listing) => (row.id === before.id && isRecord(reply) ? { ...row, ...reply } : row);
     await shownListings(owner)?.change(
       (rows) => rows.map(merge),

@@ -1,5 +1,5 @@
 import type { Panel } from "../forms/panel";
-import { messageOf } from "../kit/records";
+import { failureText } from "../kit/request-json";
 
 export type Presses = Record<string, (value: string, button: HTMLButtonElement) => Promise<void> | void>;
 
@@ -15,7 +15,7 @@ export function bindPresses({ dialog, life }: Panel, notice: (text: string) => v
         if (value !== undefined) await act(value, button);
       }
     } catch (error) {
-      notice(messageOf(error));
+      notice(failureText(error));
     }
   });
 }

@@ -5,7 +5,7 @@ import { announcesEvent, eventLeavesCalendars } from "../groups/chat-event-rule"
 import { html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { onDemand } from "../kit/on-demand";
-import { messageOf } from "../kit/records";
+import { failureText } from "../kit/request-json";
 import { mediaUrl } from "../media/message-media";
 import { longestMessage } from "../model/longest-texts";
 import { externalMessageShare } from "./external-message-share";
@@ -119,7 +119,7 @@ export function messageMenuActions(
     async private() {
       dialog.close();
       // the menu would show failures, but it is closed
-      await conversation.startChat(message.sender).catch((error) => app.notice(messageOf(error)));
+      await conversation.startChat(message.sender).catch((error) => app.notice(failureText(error)));
     },
     report: () =>
       askForText(
