@@ -254,10 +254,7 @@ const press = bindButtonActions(
         : conversation.openChat(id, message);
     },
     // `about` names the subject of the conversation, such as a listing
-    peer: (peer, { dataset }) => {
-      dialog.close();
-      return conversation.startChat(peer, dataset.about, dataset.aboutListing);
-    },
+    peer: (peer, { dataset }) => conversation.startChat(peer, dataset.about, dataset.aboutListing),
     messageMenu: messageMenu.messageMenu,
     replyJump: conversation.jumpToReplyOriginal,
     historyJump: conversation.jumpToReplyOriginal,

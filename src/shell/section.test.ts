@@ -29,7 +29,7 @@ function setUp(more: Partial<Section> = {}) {
   const setOnline = (now: boolean) => {
     isOnline = now;
   };
-  return { log, setOnline, openEarly, screen: screens.notebook, press: async () => actions.note?.("n1", button) };
+  return { app, log, setOnline, openEarly, screen: screens.notebook, press: async () => actions.note?.("n1", button) };
 }
 
 afterEach(() => {
@@ -52,6 +52,19 @@ test("whoever has gone on before the code came sees nothing of it", async () => 
   life.end();
   await drawn;
   expect(log).toEqual(["load"]);
+});
+
+test("a press opens nothing over another screen; a deed is done all the same", async () => {
+  for (const [opensHere, log] of [
+    [true, ["load"]],
+    [undefined, ["load", "note n1"]],
+  ] as const) {
+    const late = setUp(opensHere && { opensHere });
+    const pressed = late.press();
+    late.app.state.route = late.app.state.route === "market" ? "chats" : "market";
+    await pressed;
+    expect(late.log).toEqual(log);
+  }
 });
 
 test("a press whose section doesn't come offers a new page; the next press tries again", async () => {

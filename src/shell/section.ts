@@ -16,6 +16,8 @@ export interface Section<Route extends string = string, Action extends string = 
   routes?: Record<Route, Omit<Screen, "draw">>;
   /** The data attributes whose buttons this section handles on all screens: `contact` for `data-contact`. */
   actions?: readonly Action[];
+  /** Its actions only open something: whoever is on another screen before the code has come doesn't want that any more. */
+  opensHere?: true;
   /** The name of the section's style sheet. */
   style?: string;
   /** Loads the section after the chat list, even if the user doesn't open it. */
@@ -104,7 +106,10 @@ export function createSections(
       };
     for (const name of line.actions ?? [])
       actions[name] = async (value, button) => {
+        const { state } = getApp();
+        const { route, chat } = state;
         const code = await openForPress(line).catch(offerReload);
+        if (line.opensHere && (state.route !== route || state.chat !== chat)) return;
         await code?.actions[name]?.(value, button);
       };
   }

@@ -5,7 +5,7 @@ import type { State } from "../app/app";
 import { testApp, testState } from "../app/app-testing";
 import { chatMessage } from "../chats/chat-testing";
 import { attachmentStoresOf } from "../composer/composer-testing";
-import { fill, html } from "../kit/html";
+import { elementOf, fill, html } from "../kit/html";
 import { isRecord } from "../kit/records";
 import { ApiError } from "../kit/request-json";
 import type { LargeAttachmentService } from "../large-files/large-files";
@@ -949,6 +949,29 @@ test("a chat that is found late takes nobody out of the one he has opened meanwh
   answer();
   await start;
   expect(state.chat).toBe("c2");
+});
+
+test("the dialog stays until the chat is found; whoever has closed it or gone on in it stays where he is", async () => {
+  const { openChat, startChat } = await setUp();
+  await openChat("c1");
+  const { api } = server;
+  const dialog = elementOf(html`<dialog id="modal"><h2>Кресло</h2></dialog>`) as HTMLDialogElement;
+  document.body.append(dialog);
+  const goneOn = [() => dialog.close(), () => fill(dialog, html`<h2>Диван</h2>`), () => undefined];
+  for (const goOn of goneOn) {
+    if (!dialog.open) dialog.showModal();
+    let answer = () => {};
+    const late = new Promise((resolve) => (answer = () => resolve({ id: "c2" })));
+    server.api = async (path, body) => (path === "chats" ? late : api(path, body));
+    const start = startChat("vera");
+    expect([dialog.open, state.chat]).toEqual([true, "c1"]);
+    goOn();
+    answer();
+    await start;
+    expect(state.chat).toBe(goOn === goneOn[2] ? "c2" : "c1");
+  }
+  expect(dialog.open).toBe(false);
+  dialog.remove();
 });
 
 test("without a network a person opens whose chat the device knows", async () => {

@@ -20,6 +20,9 @@ export interface ConversationOptions
   needProfile: (wish?: () => Promise<void>) => boolean;
 }
 
+/** The heading of what the page's dialog shows. Each content has its own. */
+const dialogTitle = () => document.querySelector("#modal[open] h2");
+
 /**
  * Opens and closes conversations. Everything inside an open one is done by `thread-parts`, whose code is loaded after
  * the chat list.
@@ -189,14 +192,19 @@ export function createConversation(options: ConversationOptions) {
       if (opened) await parts?.jump(opened, id);
     },
 
-    /** Opens the personal chat with a person, and creates it if necessary. */
+    /**
+     * Opens the personal chat with a person, and creates it if necessary. What the dialog shows stays until the chat is
+     * there.
+     */
     async startChat(peer: string, context = "", listing: string | null = null): Promise<void> {
       if (!needProfile(() => app.press({ peer, about: context, aboutListing: listing ?? "" }))) return;
       const ticket = starts.take();
+      const title = dialogTitle();
       const parts = await loadParts();
       const chat = await parts.findChat(peer, { context, listing });
-      // the user has opened something else meanwhile
-      if (!ticket.isCurrent()) return;
+      // the user has opened or closed something else meanwhile
+      if (!ticket.isCurrent() || title !== dialogTitle()) return;
+      title?.closest("dialog")?.close();
       state.chat = chat;
       await app.route("chats");
     },
