@@ -226,7 +226,14 @@ test("whoever publishes a job sees it among the others, whatever he had looked f
   await form.getByLabel("Заголовок").fill("Развезти яблоки");
   await form.getByLabel("Описание и условия").fill("Сорок ящиков");
   await form.getByLabel("Цена / бюджет").fill("12000");
+  await form.getByLabel("Цена / бюджет").press("Enter");
   await form.getByRole("button", { name: "Опубликовать" }).tap();
   await expect(anna.locator(".listing-row h3")).toHaveText(["Развезти яблоки"]);
   await expect(anna.getByLabel("Город поиска")).toHaveValue("");
+  network.delayMs = 0;
+  // of all lists the chosen one is in sight
+  for (const route of ["deals", "myposts"]) {
+    await anna.goto(`${network.address}/app#${route}`);
+    await expect(anna.locator("#main .chat-filters .active")).toBeInViewport({ ratio: 1 });
+  }
 });

@@ -108,6 +108,7 @@ export function openListingList(app: App, route: ListRoute, options: ListingPage
     },
   });
   const { life, refresh } = listings.page;
+  part(".chat-filters > .active").scrollIntoView({ block: "nearest", inline: "center" });
   const cards = mountNearCards<Listing>({
     root: part(".offers"),
     scroller: main,

@@ -4,6 +4,7 @@ import { unheard } from "../kit/faults";
 import { elementOf, fill, type Markup } from "../kit/html";
 import { onDemand } from "../kit/on-demand";
 import { messageOf } from "../kit/records";
+import { failureText } from "../kit/request-json";
 import { sayFound } from "../kit/say";
 import type { Listing } from "../model/listing";
 import { readFilter, savePreference } from "../territory/search-preferences";
@@ -146,7 +147,7 @@ export function openMarketPage(app: App, options: ListingPageOptions) {
       );
     } catch (error) {
       if (!isCurrent()) return;
-      notice(messageOf(error));
+      notice(failureText(error));
       // the change may have arrived all the same
       listings.page.refresh().catch(unheard);
     } finally {
@@ -195,6 +196,7 @@ export function openMarketPage(app: App, options: ListingPageOptions) {
     else if (marketPrices !== undefined) void showPrices();
   });
   drawTools();
+  states.querySelector("[aria-pressed=true]")?.scrollIntoView({ block: "nearest", inline: "center" });
   void openHotline(app, part(".hotline-place"), life);
   return listings.page;
 }

@@ -81,6 +81,7 @@ export function openNotebookPage(app: App, options: NotebookPageOptions) {
     list.show({ topic: shown ?? (notebooks ? "" : null), view, notes, operations, onlyFavorites });
     if (shown !== drawnTopic) {
       drawnTopic = shown;
+      tabs.querySelector(".active")?.scrollIntoView({ block: "nearest", inline: "nearest" });
       turning = refresh(readNotes);
       turning.catch(unheard);
     }

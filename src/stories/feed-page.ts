@@ -68,6 +68,7 @@ export function openFeedPage(app: App, { owner, route, place, own, readingPlace 
   let placeToFind = readingPlace;
 
   main.replaceChildren(root);
+  root.querySelector(".chat-filters > .active")?.scrollIntoView({ block: "nearest", inline: "center" });
   awaitPhotos(root, life);
   // the map in the fold had no size until now, and measures itself on "resize"
   root.querySelector("[data-status-search]")?.addEventListener("toggle", () => dispatchEvent(new Event("resize")));

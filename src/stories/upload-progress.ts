@@ -1,7 +1,7 @@
 import { decimal } from "../kit/formats";
 import { elementOf, fill, html } from "../kit/html";
 
-/** The progress of a publication's upload, shown at the end of its form. */
+/** The progress of a publication's upload, shown above the button of its form. */
 
 export interface UploadProgressOptions {
   /** False when the form has changed, and shows another publication. */
@@ -16,8 +16,8 @@ export function createUploadProgress(
 ) {
   let block = form.querySelector<HTMLElement>("[data-publication-upload]");
   if (!block) {
-    block = elementOf(html`<div role="status" data-publication-upload></div>`);
-    form.append(block);
+    block = elementOf(html`<div role="status" data-progress data-publication-upload></div>`);
+    form.insertBefore(block, form.querySelector(":scope > [type=submit]"));
   }
   fill(
     block,
