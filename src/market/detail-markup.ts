@@ -59,13 +59,21 @@ const replyStates: Record<string, ReplyState> = {
   withdrawn: { label: "Отозван" },
 };
 
+/** Can't be taken back: it looks so, and stands apart from the rest. */
+const isFinal = ([action]: readonly [string, string]): boolean => ["decline", "withdraw"].includes(action);
+
 function replyEntry({ id, author, name, price, body, status }: ListingReply, title: string, isOwner: boolean): Markup {
   const state = replyStates[status];
   const actions = (id && state?.[isOwner ? "owner" : "author"]) || [];
+  const button =
+    (kind: string) =>
+    ([action, text]: readonly [string, string]) =>
+      html`<button class="${kind}" type="button" data-reply="${id}" data-reply-action="${action}">${text}</button>`;
+  const final = actions.filter(isFinal);
   return html`<article class="reply"><b dir="auto">${name} · ${money(price)}</b><p dir="auto">${body}</p><small class="state" data-state="${status}">${state?.label}</small>${
-    (isOwner || actions.length > 0) &&
-    html`<div class="card-actions">${actions.map(([action, text]) => html`<button class="${action === "withdraw" ? "text-button danger" : "secondary"}" type="button" data-reply="${id}" data-reply-action="${action}">${text}</button>`)}${isOwner && html`<button class="icon-only" type="button" data-icon="chats" title="Переписка" data-peer="${author}" data-about="${title}">Переписка</button>`}</div>`
-  }</article>`;
+    isOwner &&
+    html`<div class="card-actions">${actions.filter((one) => !isFinal(one)).map(button("secondary"))}<button class="icon-only" type="button" data-icon="chats" title="Переписка" data-peer="${author}" data-about="${title}">Переписка</button></div>`
+  }${final.length > 0 && html`<div class="card-actions">${final.map(button("text-button danger"))}</div>`}</article>`;
 }
 
 const commentEntry = ({ name, body, created }: ListingComment): Markup =>

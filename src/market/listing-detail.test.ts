@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { testApp, testState } from "../app/app-testing";
-import { ApiError } from "../kit/request-json";
+import { ApiError, readFailed } from "../kit/request-json";
 import type { Listing } from "../model/listing";
 import { createModal } from "../shell/modal";
 import type { ListingActivity } from "./listing-activity";
@@ -285,6 +285,20 @@ test("a like is seen at once, on the card too, and is taken back when it is refu
   expect(rows[0]?.liked).toBe(false);
 });
 
+test("a like without a network speaks of no text", async () => {
+  await open();
+  sent.mockRejectedValueOnce(new ApiError("Нет сети. Текст остаётся в черновике.", 503));
+  press("[data-listing-like]");
+  await vi.waitFor(() => expect(notice).toHaveBeenCalledWith(readFailed));
+});
+
+test("a listing that comes late doesn't open over another screen", async () => {
+  const opening = open();
+  state.route = "chats";
+  await opening;
+  expect(dialog.open).toBe(false);
+});
+
 test("a like whose answer is lost shows what became of it, on the card too", async () => {
   await open();
   sent.mockImplementationOnce(async () => {
@@ -315,7 +329,8 @@ test("an opinion opens the form in which it can be changed", async () => {
   expect(sent).toHaveBeenCalledWith("listing-review", { listing: "a", rating: 5, body: "Честно и быстро" });
 });
 
-test("the gallery follows the hand and the buttons", async () => {
+test.each(["market", "jobs"])("the gallery follows the hand and the buttons on the screen %s", async (route) => {
+  state.route = route;
   rows = [listing("a", { photos: ["1", "2", "3", "4", "5"] })];
   await open();
   const strip = dialog.querySelector(".photo-strip") as HTMLElement;

@@ -14,6 +14,7 @@ import { type ListingActivity, type ListingReply, readActivity } from "./listing
 import { decorateMarketDetail } from "./market-detail";
 import { mountListingReviews } from "./market-reviews";
 import { bindPresses } from "./panel-presses";
+import { mountPhotoGallery } from "./photo-gallery";
 import { readListing, shownListings } from "./shown-listings";
 
 /** A listing in the dialog of the page, with all that people say and do about it. */
@@ -68,7 +69,9 @@ export async function listingDetail(app: App, id: string): Promise<void> {
       for (const view of views) view(next);
     },
   });
-  const opened = await openLoadedPanel(app, { title: "Объявление", owner }, async () => {
+  const { route } = state;
+  const isThere = () => state.route === route;
+  const opened = await openLoadedPanel(app, { title: "Объявление", owner, isThere }, async () => {
     const [listing] = await Promise.all([findListing(app, owner, id), activity.refresh()]);
     return listing;
   });
@@ -83,6 +86,8 @@ export async function listingDetail(app: App, id: string): Promise<void> {
   root.classList.add("listing-detail");
   awaitPhotos(root, panel.life);
   fill(root, aboutListing(listing, { isOwner, isMarket }));
+  const strip = root.querySelector<HTMLElement>(".photo-strip");
+  if (strip) mountPhotoGallery(strip);
 
   /** Reads what others have done meanwhile. A failure is no failure of what was done here. */
   const refresh = () => activity.refresh().catch(unheard);

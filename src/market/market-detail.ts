@@ -12,7 +12,6 @@ import type { ListingActivity } from "./listing-activity";
 import { photoAddress, priceOf } from "./listing-card";
 import { propertyRoles } from "./market-property";
 import { bindPresses } from "./panel-presses";
-import { mountPhotoGallery } from "./photo-gallery";
 
 /** What the marketplace adds to the detail of a listing: a gallery, the seller, similar listings. */
 
@@ -136,15 +135,13 @@ export function decorateMarketDetail({ app, panel, listing, items, reopen }: Mar
   const { root, owner: me } = panel;
   const { owner, author } = listing;
   const isOwner = owner === me;
-  const strip = root.querySelector<HTMLElement>(".photo-strip");
   root.parentElement?.classList.add("market-detail");
-  root.parentElement?.classList.toggle("with-photos", strip !== null);
+  root.parentElement?.classList.toggle("with-photos", listing.photos.length > 0);
   root.previousElementSibling?.before(
     elementOf(
       html`<button class="icon-only" type="button" data-icon="share" title="Поделиться" data-listing-share>Поделиться</button>`,
     ),
   );
-  if (strip) mountPhotoGallery(strip);
   const seller = elementOf(
     html`<section class="seller"><div class="person-line"><span class="avatar" data-peer-avatar="${owner}">${[...author.trim()][0] ?? "?"}</span><b dir="auto">${author}</b><small>${sellerRole(listing, isOwner)}</small></div><div class="${isOwner ? "owner-tools" : "action-bar"}"></div></section>`,
   );
