@@ -1,3 +1,5 @@
+import { months } from "../kit/formats";
+
 /** Finds the hour in a sentence that has its numbers in digits: "в 8 вечера", "с 9 до 18", "в 10 позвонить". */
 
 export interface ClockTime {
@@ -49,6 +51,7 @@ const room =
   "(?:(?:кабинет|корпус|подъезд|вагон|класс|этаж|дом)е?|ряду?|офисе|зале|отделе|отделении|веке|(?:школ|групп|квартир|палат|комнат|поликлиник|больниц)[уе])(?!\\p{L})";
 const isRoom = new RegExp(`^\\s*${room}`, "u");
 
+const isMonth = new RegExp(`^\\s+(?:числа|${months.join("|")})(?!\\p{L})`, "u");
 const spokenHour =
   /(?:^|[\s,(])(?:(в|к|до|после|около|с|на|за|через)\s+)?(\d{1,2})(?:-(\d{1,2})|\s+([0-5]\d))?(?!\d|[:/.]\d|-[\p{L}\d])(?:\s*(ч|час(?:а|ов|ам|у)?)(?!\p{L})\.?|(?!\p{L})|(?=утра|дня|вечера|ночи))/gu;
 
@@ -66,8 +69,11 @@ function isHour(link: string, said: string, unit: string, after: string, isDated
 /** `isDated`: the sentence names a day or asks for a reminder, so that a mere "в 10" is an hour as well. */
 export function findHour(text: string, isDated: boolean): SaidTime | undefined {
   for (const match of text.matchAll(spokenHour)) {
-    const [all, link = "", said = "", end, minutes, unit = ""] = match;
-    const after = text.slice(match.index + all.length);
+    const [all, link = "", said = "", end, second, unit = ""] = match;
+    const rest = text.slice(match.index + all.length);
+    // "в 9 25 декабря", "в 9 15 человек"
+    const isApart = second !== undefined && (isMonth.test(rest) || isCounting(second, rest));
+    const [minutes, after] = isApart ? [undefined, ` ${second}${rest}`] : [second, rest];
     if (isHour(link, said, unit, after, isDated))
       return { said, minutes, isRange: end !== undefined, before: text.slice(0, match.index), after };
   }
