@@ -1,4 +1,4 @@
-import { expect, openApp, test } from "./service";
+import { expect, openApp, test, untilInstalled } from "./service";
 
 test("a clinic's licence is kept until its owner takes it back", async ({ page, context, service }) => {
   await service.signIn(context, "Анна");
@@ -79,4 +79,35 @@ test("an advertiser comes from the prices to what his own placement costs", asyn
   await page.getByLabel("Сколько суток").fill("20");
   await page.getByLabel("Сколько суток").press("Enter");
   await expect(result).toHaveText("Итого: 1 200 ₽ · 20 суток по 60 ₽ за 24 часа");
+});
+
+test("whoever reads stays at his place when the connection comes back, and what hadn't loaded comes", async ({
+  page,
+  context,
+  service,
+}) => {
+  await service.signIn(context, "Анна");
+  await openApp(page, service, "#tariffs");
+  await untilInstalled(page);
+  const top = () => page.evaluate(() => document.querySelector("#main")?.scrollTop);
+  const backOnline = () =>
+    page.evaluate(() => new Promise<void>((resolve) => addEventListener("quilba-online", () => resolve())));
+  await expect(page.getByRole("heading", { name: "Каталог услуг QUILBA" })).toBeVisible();
+  await page.locator("#main").evaluate((main) => main.scrollTo(0, 300));
+  const heading = await page.locator("#main h1").elementHandle();
+  await context.setOffline(true);
+  await expect(page.locator("html.quilba-offline")).toBeAttached();
+  const isBack = backOnline();
+  await context.setOffline(false);
+  await isBack;
+  expect(await top()).toBe(300);
+  expect(await heading?.evaluate((one) => one.isConnected)).toBe(true);
+
+  await context.setOffline(true);
+  await page.evaluate(() => {
+    location.hash = "privacy";
+  });
+  await expect(page.getByRole("heading", { name: "Не удалось загрузить" })).toBeVisible();
+  await context.setOffline(false);
+  await expect(page.getByRole("heading", { name: "Мои контакты" })).toBeVisible({ timeout: 30_000 });
 });

@@ -68,14 +68,18 @@ const wayToConversation = (unread: number): Markup => html`Переписка у
 /** What the page says of its forum. */
 export type Forum = Pick<GroupRecord, "id" | "title" | "format" | "topic" | "description" | "rules" | "owner">;
 
+const words = ({ format, topic, description, rules }: Forum): Markup =>
+  html`<p class="hint">${[format, topic].filter(Boolean).join(" · ")}</p>
+    ${description && html`<p class="plain-text" dir="auto">${description}</p>`}
+    ${rules && html`<p class="hint plain-text" dir="auto">${rules}</p>`}`;
+
 function page(group: Forum, owner: string): Markup {
-  const { id, title, format, topic, description, rules } = group;
+  const { id, title } = group;
   return html`<div class="forum">
     <div class="page-head"><h1 dir="auto">${title}</h1><button class="icon-only" type="button" data-icon="refresh" data-group="${id}" title="Обновить">Обновить</button></div>
     <section class="forum-about">
       <button class="text-button" type="button" data-route="groups" data-icon="back"><span class="glyph">‹ </span>Все сообщества</button>
-      <p class="hint">${[format, topic].filter(Boolean).join(" · ")}</p><p class="plain-text" dir="auto">${description}</p>
-      ${rules && html`<p class="hint plain-text" dir="auto">${rules}</p>`}
+      <div class="forum-words">${words(group)}</div>
       <div>${group.owner === owner && html`<button class="choice" type="button" data-icon="request" data-group-requests="${id}">Заявки на вступление</button>`}
         <button class="choice" type="button" data-icon="note" data-group-topics="${id}">Темы и материалы</button>
         <button class="choice" type="button" data-icon="chats" data-conversation>${wayToConversation(0)}</button></div>
@@ -239,6 +243,8 @@ export function openForumPage(
   return {
     group,
     refresh: rest.refresh,
+    /** Says what the forum is about, when that came later than the page. */
+    describe: (forum: Forum): void => fill(main.querySelector(".forum-words") as HTMLElement, words(forum)),
 
     /** Asks for an answer to a topic. */
     reply(parent: string): void {

@@ -189,9 +189,11 @@ test.each([
   await vi.waitFor(() => expect(main.querySelector(".forum-topics [role=alert]")).toBeTruthy());
 
   answers["discussions?group=f"] = () => [{ id: "t", parent: "", title: "Тема", name: "Борис", created: 1, body: "" }];
+  answers.groups = () => [group("f", { format: "Форум", membership: "accepted" })];
   window.dispatchEvent(new Event("quilba-online"));
   await vi.waitFor(() => expect(main.querySelector("[data-topic] h3")?.textContent).toBe("Тема"));
   expect(main.querySelector(".forum-topics [role=alert]")).toBeNull();
+  await vi.waitFor(() => expect(main.querySelector(".forum-about")?.textContent).toContain("По субботам"));
 });
 
 test("whoever is let into a community finds it open in the catalogue that he is looking at", async () => {

@@ -130,6 +130,11 @@ export function openSection(app: App) {
     catalogue.leave(life);
     const page = openForumPage(app, owner, known, rows, life);
     forum = page;
+    const readWords = async () => {
+      const found = await findUnfiltered(id, owner);
+      if (found && !life.ended) page.describe(found);
+    };
+    if (!group) life.listen(window, "quilba-online", () => void readWords(), { once: true });
     life.own(() => {
       if (forum === page) forum = null;
     });

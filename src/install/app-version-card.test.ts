@@ -120,3 +120,16 @@ test("an installed web app is told to close and open itself, and is never reload
   await expect.poll(() => read()[1]).toContain("закройте и снова откройте QUILBA");
   expect(update).toHaveBeenCalledOnce();
 });
+
+test("what the card couldn't learn without a network it says when the connection is back", async () => {
+  let isOffline = true;
+  const readRelease = async () => {
+    if (isOffline) throw new Error("Нет связи");
+    return release;
+  };
+  const { read } = await show({ readRelease });
+  expect(read()[1]).toBe(notChecked);
+  isOffline = false;
+  window.dispatchEvent(new Event("quilba-online"));
+  await expect.poll(() => read()[1]).toBe("Доступная версия Android: 3.0");
+});

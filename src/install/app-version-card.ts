@@ -196,5 +196,8 @@ export async function mountAppVersionCard(root: HTMLElement, options: VersionCar
 
   showWords({ installed: describeInstalled(place, build), available: "Проверяем доступную версию…" });
   const release = await readRelease().catch(orElse(undefined));
-  if (isCurrent()) showWords(describeRelease(place, build, release));
+  if (!isCurrent()) return;
+  showWords(describeRelease(place, build, release));
+  const readAgain = () => isCurrent() && mountAppVersionCard(root, options);
+  if (release === undefined) events.addEventListener("quilba-online", readAgain, { once: true });
 }
