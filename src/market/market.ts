@@ -52,8 +52,13 @@ export function openSection(app: App) {
   return {
     screens: {
       async market(life: Lifetime, isReturn?: boolean): Promise<void> {
-        const sent = openSentListing(app, { owner: needOwner(app), isCurrent: () => !life.ended });
-        sent.catch((error: unknown) => life.ended || app.notice(messageOf(error)));
+        const owner = needOwner(app);
+        const openSent = () =>
+          openSentListing(app, { owner, isCurrent: () => !life.ended }).catch(
+            (error: unknown) => life.ended || app.notice(messageOf(error)),
+          );
+        void openSent();
+        life.listen(window, "quilba-online", openSent);
         await pages.screen("market")(life, isReturn);
       },
       jobs: pages.screen("jobs"),
