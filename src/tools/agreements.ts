@@ -1,3 +1,4 @@
+import { sendByButton } from "../forms/by-button";
 import { choiceField } from "../forms/choice-field";
 import { emptyFields } from "../forms/form-fields";
 import { bindWritingLine } from "../forms/writing-line";
@@ -93,6 +94,7 @@ async function start(page: OwnPage): Promise<() => Promise<void>> {
   }
   const followSearch = (field: HTMLInputElement) =>
     void findPeers(field).catch((error: unknown) => status(messageOf(error), true));
+  sendByButton(content);
   life.listen(content, "input", ({ target }) => {
     if (target instanceof HTMLInputElement && target.matches("[data-find-peer]")) followSearch(target);
   });
