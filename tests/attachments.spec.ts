@@ -104,6 +104,31 @@ test("on a slow line a sent photo is seen at once, and never fetched back, also 
   expect(network.calls).not.toContain("GET /api/chat-file");
 });
 
+test("an upright photo is seen whole, in the place that was kept for it", async ({ anna, boris, network }) => {
+  const bytes = await boris.evaluate(async () => {
+    const canvas = new OffscreenCanvas(300, 400);
+    canvas.getContext("2d");
+    return [...new Uint8Array(await (await canvas.convertToBlob({ type: "image/jpeg" })).arrayBuffer())];
+  });
+  const placeOf = async (image: Locator) => {
+    const { width = 0, height = 0 } = (await image.boundingBox()) ?? {};
+    return { width, height };
+  };
+  await anna.locator("#messageInput").fill("Как стрижка?");
+  await send(anna);
+  await boris.locator(".chat-row").click();
+  network.delayMs = 1500;
+  await choose(boris, { name: "Стрижка.jpg", mimeType: "image/jpeg", buffer: Buffer.from(bytes) });
+  await send(boris);
+  const image = anna.locator(".bubble:not(.mine) img");
+  await expect(image).toBeVisible({ timeout: 30_000 });
+  const kept = await placeOf(image);
+  await expect.poll(() => width(image), { timeout: 15_000 }).toBe(300);
+  expect(await placeOf(image)).toEqual(kept);
+  for (const place of [kept, await placeOf(boris.locator(".bubble.mine img"))])
+    expect(place.height / place.width).toBeCloseTo(4 / 3, 1);
+});
+
 test("on a slow line what has just arrived is found, and stands among the documents", async ({
   anna,
   boris,

@@ -1,6 +1,7 @@
 import type { Hono } from "hono";
 import { postActions } from "../groups/channel-posts";
 import { cardsOf } from "../groups/chat-cards";
+import { createPhotoSizes } from "../media/photo-size";
 import { Refusal } from "../refusal";
 import type { Service } from "../service";
 import type { Env } from "../session";
@@ -22,6 +23,8 @@ interface Row {
   sender: string;
   created: number;
   deleted: number;
+  media: string | null;
+  media_mime: string;
   reply_to: string | null;
   reply_available: number;
   reply_name: string | null;
@@ -61,6 +64,7 @@ function readCursor(text: string): number {
 
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, all, now } = service;
+  const withPhotoSize = createPhotoSizes(service);
 
   /** Adds everything that belongs to the messages, with two more queries for the whole page. */
   function complete(rows: Row[], chat: Chat, account: string): Record<string, unknown>[] {
@@ -103,7 +107,7 @@ export function routes(app: Hono<Env>, service: Service): void {
         expires: reply_expires,
       };
       return {
-        ...message,
+        ...withPhotoSize(message),
         reactions: reactions
           .filter((reaction) => reaction.message === message.id)
           .map(({ emoji, count, mine }) => ({ emoji, count, mine: mine === 1 })),

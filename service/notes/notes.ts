@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
 import { longestNote } from "../../src/model/longest-texts";
 import { choiceOf, idOf, lastTime, neededText, readBody, textOf, wholeOf } from "../body";
+import { createPhotoSizes } from "../media/photo-size";
 import { once } from "../once";
 import { Refusal } from "../refusal";
 import type { Service } from "../service";
@@ -81,6 +82,7 @@ export function keepCopy(
 
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, all, run, now, atomic } = service;
+  const withPhotoSize = createPhotoSizes(service);
 
   /** SQL: whether the account may attach the file, because it owns it or has saved a message with it as a note. */
   const isWithin = (account: string, media: string) =>
@@ -188,7 +190,7 @@ export function routes(app: Hono<Env>, service: Service): void {
   app.get("/api/notes", (context) => {
     const { notebook, state = "active" } = context.req.query();
     return context.json(
-      all(
+      all<{ media: string | null; media_mime: string | null }>(
         `select notes.id, notes.owner, notebook, body, revision, due_at, pinned, media, mime as media_mime, source,
            notes.created, updated
          from notes left join files on files.id = media
@@ -196,7 +198,7 @@ export function routes(app: Hono<Env>, service: Service): void {
         context.var.account,
         notebook ?? "",
         state,
-      ),
+      ).map(withPhotoSize),
     );
   });
 

@@ -5,6 +5,7 @@ import { videoCaptureRecovery } from "../media/video-capture-recovery";
 import { bindVoice, stopVoice } from "../media/voice";
 import type { OnVoiceReady } from "../media/voice-attempt";
 import { voiceRecovery } from "../media/voice-recovery";
+import { rememberShape } from "../outbox/photo-shape";
 import { attachmentArchive } from "../store/attachment-archive";
 import { attachmentDraft } from "../store/attachment-draft";
 import type { ClaimedDevice } from "../store/device-claim";
@@ -77,6 +78,7 @@ export function createAttachmentParts({
   function bind(thread: OpenThread): void {
     const box = thread.part("attachmentPreview");
     thread.life.listen(box, "error", showUnseen, { capture: true });
+    thread.life.listen(box, "load", rememberShape, { capture: true });
     // the user may have freed space in a dialog that closes
     thread.life.listen(document, "close", () => selection.retryRefused(thread), { capture: true });
     box.onclick = async ({ target }) => {

@@ -2,6 +2,7 @@ import { elementOf, fill, html, type Markup } from "../kit/html";
 import { isStickerName } from "../kit/sticker-name";
 import type { ChatAddress } from "../model/chat-address";
 import type { ChatMessage } from "../model/chat-records";
+import { localShape, photoShape } from "../outbox/photo-shape";
 import { savedFile } from "../outbox/queued-message-markup";
 import { fileViewerPage } from "./message-download-route";
 
@@ -11,13 +12,13 @@ export function mediaUrl(message: Pick<ChatMessage, "id">, { scope, target }: Ch
   return `/api/chat-file?${new URLSearchParams({ scope, target, message: message.id })}`;
 }
 
-type Attached = Pick<ChatMessage, "media" | "media_mime" | "media_name" | "deleted">;
+type Attached = Pick<ChatMessage, "media" | "media_mime" | "media_name" | "media_width" | "media_height" | "deleted">;
 
 const fileLabel = (name = ""): Markup =>
   html`<span class="glyph">▤ </span><span>Открыть документ / файл${name && html`<small dir="auto"> ${name}</small>`}</span>`;
 
 function player(
-  { media_mime: mime = "", media_name: name }: Attached,
+  { media_mime: mime = "", media_name: name, media_width: width, media_height: height }: Attached,
   url: string,
   source: string,
 ): { kind: string; content: Markup } {
@@ -30,8 +31,10 @@ function player(
     return { kind: "видео", content: html`<video controls playsinline preload="metadata" src="${source}"></video>` };
   const link = (content: Markup) =>
     html`<a href="${fileViewerPage(url)}" target="_blank" rel="noopener noreferrer">${content}</a>`;
-  if (mime.startsWith("image/"))
-    return { kind: "фото", content: link(html`<img src="${source}" loading="lazy" alt="Фото в сообщении">`) };
+  if (mime.startsWith("image/")) {
+    const shape = source === url ? photoShape(width, height) : localShape(source);
+    return { kind: "фото", content: link(html`<img src="${source}"${shape} loading="lazy" alt="Фото в сообщении">`) };
+  }
   return { kind: "файл", content: link(fileLabel(name)) };
 }
 

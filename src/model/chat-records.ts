@@ -85,6 +85,9 @@ export interface ChatMessage {
   media: string | null;
   media_mime?: string;
   media_name?: string;
+  /** The size of a photo in pixels, if the server knows it. */
+  media_width?: number;
+  media_height?: number;
   filename?: string;
   reply_to: string | null;
   reply?: MessageReply | null;

@@ -18,6 +18,8 @@ export interface Note {
   pinned: boolean;
   media: string | null;
   media_mime: string;
+  media_width?: number;
+  media_height?: number;
   /** Where it comes from, in words. */
   source: string;
   /** ms */
@@ -40,6 +42,8 @@ export const readNotes = (reply: unknown): Note[] =>
     pinned: Boolean(note.pinned),
     media: textOf(note.media) || null,
     media_mime: textOf(note.media_mime),
+    media_width: Number(note.media_width) || undefined,
+    media_height: Number(note.media_height) || undefined,
     source: textOf(note.source),
     created: Number(note.created) || 0,
     updated: Number(note.updated) || Number(note.created) || 0,

@@ -4,6 +4,7 @@ import { isStickerName } from "../kit/sticker-name";
 import { unnamedAttachment } from "../model/attachment-names";
 import { waitingText } from "./large-attachment-progress";
 import type { QueuedMessageRow } from "./message-queue-view";
+import { localShape } from "./photo-shape";
 
 /** The markup of a waiting message in its bubble. */
 
@@ -52,7 +53,7 @@ function player({ localUrl, media_mime: mime = "", media_name: name }: Partial<Q
     return html`<audio controls controlslist="nodownload noplaybackrate" preload="metadata" src="${localUrl}"></audio>`;
   if (mime.startsWith("video/")) return html`<video controls playsinline preload="metadata" src="${localUrl}"></video>`;
   if (mime.startsWith("image/"))
-    return html`<img src="${localUrl}" loading="lazy" alt="Фото в очереди" data-name="${name}">`;
+    return html`<img src="${localUrl}"${localShape(localUrl ?? "")} loading="lazy" alt="Фото в очереди" data-name="${name}">`;
   return html`<a href="${localUrl}" download="${name || unnamedAttachment}">${savedFile}</a>`;
 }
 
