@@ -1,4 +1,5 @@
 import type { Page } from "@playwright/test";
+import { addConversations } from "../bench/_conversations";
 import { welcome } from "../service/samples/samples";
 import { openFaultyNetwork } from "./faulty-network";
 import { expect, openApp, test } from "./service";
@@ -220,6 +221,43 @@ test("a changed profile is not lost by a slip: the cross, Escape and Back ask fi
   await close.click();
   await expect(form).toBeHidden();
   await expect(title(page)).toHaveText("Ваш QUILBA");
+});
+
+test("Escape and the browser's Back first close what lies open: the menu, the search, a selection", async ({
+  page,
+  context,
+  service,
+}) => {
+  const account = await service.signIn(context, "Анна");
+  service.change((open) => addConversations(open, account, 2, 3));
+  await page.goto(`${service.address}/prices.html`);
+  await openApp(page, service);
+  const chosen = page.getByText("Выбрано: 1");
+  const parts = [
+    [page.locator(".header-menu"), () => page.getByLabel("Меню приложения").click()],
+    [page.locator("#chatSearch"), () => page.locator("#demoInboxSearchToggle").click()],
+    [
+      chosen,
+      async () => {
+        if (!(await page.locator("#messageInput").isVisible()))
+          await page.locator(".inbox [data-chat]").first().click();
+        await page.locator("[data-message-menu]").last().click();
+        await page.getByRole("button", { name: "Выбрать" }).click();
+      },
+    ],
+  ] as const;
+  for (const [part, open] of parts)
+    for (const leave of [() => page.keyboard.press("Escape"), () => page.goBack()]) {
+      await open();
+      await expect(part).toBeVisible();
+      await leave();
+      await expect(part).toBeHidden();
+    }
+  await expect(page.locator("#messageInput")).toBeVisible();
+  await page.goBack();
+  await expect(page.locator("#messageInput")).toHaveCount(0);
+  await page.goBack();
+  await expect(page).toHaveURL(/prices/);
 });
 
 test("the browser's Back closes a dialog on the very first screen, too, and then leads where one came from", async ({

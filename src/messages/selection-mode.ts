@@ -1,5 +1,4 @@
 import type { OpenThread } from "../chats/open-thread";
-import { createLifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
 import type { ChatMessage } from "../model/chat-records";
 import { externalMessageShare } from "./external-message-share";
@@ -28,8 +27,6 @@ export function createSelectionMode(options: SelectionModeOptions) {
   let context = "";
   /** The selected messages that were not deleted when the toolbar was last drawn. */
   let intact: ReadonlySet<string> = new Set();
-  /** The keys that work while the toolbar is there, until it is drawn again. */
-  let keys = createLifetime();
 
   /** Returns whether messages are being selected here. Another conversation or account ends the selection. */
   function follow({ owner, address: { target } }: OpenThread): boolean {
@@ -94,13 +91,7 @@ export function createSelectionMode(options: SelectionModeOptions) {
     drawToolbar(list, view, (command) => {
       if (thread.isOpen()) press(thread, command).catch((error) => app.notice(messageOf(error)));
     });
-    keys.end();
     if (!chat) return;
-    keys = createLifetime();
-    // of the whole page: a click between the messages takes the focus out of the conversation
-    keys.listen(document, "keydown", ({ key }) => {
-      if (key === "Escape" && thread.isOpen() && !document.querySelector("dialog:modal")) end(thread);
-    });
     // once the user has ticked a checkbox, its attribute no longer sets its state
     for (const box of list.querySelectorAll<HTMLInputElement>("[data-select-message]"))
       box.checked = selection.has(box.dataset.selectMessage ?? "");

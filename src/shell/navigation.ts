@@ -1,11 +1,13 @@
 import { dismiss } from "../kit/dialogs";
+import { closeOpenPart } from "./open-part";
 
 /** The floating Back button and `quilbaDismissDialog`, for every page of the site. */
 
 function dismissTopDialog(): boolean {
   const dialog = [...document.querySelectorAll<HTMLDialogElement>("dialog[open]")].at(-1);
-  if (dialog) dismiss(dialog);
-  return dialog !== undefined;
+  if (!dialog) return closeOpenPart();
+  dismiss(dialog);
+  return true;
 }
 
 function mountBackButton(): void {
@@ -34,4 +36,7 @@ function mountBackButton(): void {
 }
 
 window.quilbaDismissDialog = dismissTopDialog;
+document.addEventListener("keydown", ({ key, isComposing }) => {
+  if (key === "Escape" && !isComposing && !document.querySelector("dialog:modal")) closeOpenPart();
+});
 mountBackButton();

@@ -5,6 +5,7 @@ import { messageOf } from "../kit/records";
 import { head, loading } from "../kit/screen-parts";
 import type { Ticket } from "../kit/ticket";
 import { createNavigationHistory } from "./navigation-history";
+import { isPartOpen } from "./open-part";
 import { createRouteStack } from "./route-stack";
 import { SectionMissing } from "./section";
 
@@ -193,11 +194,13 @@ export function createRouter({
       };
       events.addEventListener("popstate", listener);
       events.addEventListener("hashchange", listener);
-      // Each dialog takes the focus when it opens. Browsers pass over entries that a page adds before the first press.
-      document.addEventListener("focusin", ({ target }) => {
-        const isInDialog = target instanceof Element && target.closest("dialog[open]") !== null;
-        if (isInDialog && navigator.userActivation?.hasBeenActive !== false) keepDialog();
-      });
+      // Each dialog takes the focus when it opens, and the menu is toggled. Browsers pass over entries that a page adds
+      // before the first press.
+      const keepOpen = ({ target }: Event) => {
+        const isOver = (target instanceof Element && target.closest("dialog[open]") !== null) || isPartOpen();
+        if (isOver && navigator.userActivation?.hasBeenActive !== false) keepDialog();
+      };
+      for (const event of ["focusin", "toggle"]) document.addEventListener(event, keepOpen, { capture: true });
     },
   };
 }
