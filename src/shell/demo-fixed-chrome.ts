@@ -1,9 +1,16 @@
 import { followAdultAge } from "../account/adult-age";
 import type { App } from "../app/app";
+import { unheard } from "../kit/faults";
 import { createLifetime } from "../kit/lifetime";
+import { loadStyle } from "../kit/load-style";
 import { messageOf } from "../kit/records";
 
-/** The advertisement in the header, which shows another section every few seconds. */
+/**
+ * The advertisement in the header, which shows another section every few seconds; and on the local review address the
+ * bars of a phone above and below the app.
+ */
+
+const reviewOrigins = ["http://127.0.0.1:8769", "http://localhost:8769"];
 
 const offers = [
   { name: "Rozo-vozide", route: "market" },
@@ -16,6 +23,10 @@ const offers = [
 const turnMs = 12_000;
 
 export function openSection(app: App): object {
+  if (reviewOrigins.includes(location.origin)) {
+    document.documentElement.classList.add("demo-phone-reserve");
+    loadStyle("demo-phone-reserve").catch(unheard);
+  }
   const tile = document.querySelector<HTMLAnchorElement>(".demo-ad-window");
   if (!tile) return {};
   const life = createLifetime();
