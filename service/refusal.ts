@@ -1,5 +1,7 @@
+import type { Context } from "hono";
 import type { ContentfulStatusCode } from "hono/utils/http-status";
 import { inSeconds } from "../src/kit/formats";
+import { lackHeader } from "../src/kit/may-lack";
 
 /** A refusal with its HTTP status and the text for the user. */
 export class Refusal extends Error {
@@ -10,6 +12,13 @@ export class Refusal extends Error {
   ) {
     super(message);
   }
+}
+
+/** The answer where there is none of what may be lacking: an empty one for whoever understands it, as every image does. */
+export function answerLack({ req, body }: Context, message: string): Response {
+  const isUnderstood = req.header(lackHeader) !== undefined || req.header("sec-fetch-dest") === "image";
+  if (!isUnderstood) throw new Refusal(404, message);
+  return body(null, 204);
 }
 
 export const accountChanged = () => new Refusal(409, "Аккаунт изменился. Обновите экран.");

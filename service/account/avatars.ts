@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { Context, Hono } from "hono";
 import { isBlocked } from "../privacy";
-import { Refusal } from "../refusal";
+import { answerLack, Refusal } from "../refusal";
 import type { Service } from "../service";
 import type { Env } from "../session";
 
@@ -40,7 +40,7 @@ export function answerAvatar(service: Service, context: Context<Env>, person: st
   const photo =
     !isBlocked(service, context.var.account, person) &&
     service.one<{ mime: string; bytes: Buffer }>("select mime, bytes from avatars where account = ?", person);
-  if (!photo) throw new Refusal(404, "Фотографии нет.");
+  if (!photo) return answerLack(context, "Фотографии нет.");
   return context.body(new Uint8Array(photo.bytes), 200, {
     "content-type": photo.mime,
     "x-content-type-options": "nosniff",

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from "vitest";
+import { mayLack } from "../../src/kit/may-lack";
 import { addSamples, welcome } from "../samples/samples";
 import { openTestService, type TestBrowser } from "../test-service";
 
@@ -218,6 +219,8 @@ test("a photo is a photo, and a block hides it", async () => {
   expect((await seen()).headers.get("content-type")).toBe("image/jpeg");
   await anna.post("/api/privacy", { kind: "blocks", peer: boris.account, active: true });
   expect((await seen()).status).toBe(404);
+  for (const headers of [mayLack, { "sec-fetch-dest": "image" }])
+    expect((await boris.fetch(`/api/peer-avatar?peer=${anna.account}`, { headers })).status).toBe(204);
   expect((await boris.get(`/api/peer-contact?peer=${anna.account}`)).status).toBe(404);
 });
 

@@ -242,14 +242,15 @@ test("receipts rise and never fall; reading takes unread down to what is newer",
   expect((await row(boris)).unread).toBe(1);
 });
 
-test("a sent draft goes, and its late copy is refused; a newer one stays", async () => {
+test("a sent draft goes, and its late copy is not kept; a newer one stays", async () => {
   const draft = (value: string, revision: string) =>
     anna.post("/api/chat-options", { scope: "chat", target, action: "draft", value, revision });
   await draft("Прив", "r1");
   expect((await row(anna)).draft).toBe("Прив");
   await say(anna, "Привет", { draftRevision: "r1" });
   expect((await row(anna)).draft).toBe("");
-  expect((await draft("Привет", "r1")).status).toBe(409);
+  expect((await draft("Привет", "r1")).body).toEqual({ ok: true, isLate: true });
+  expect((await row(anna)).draft).toBe("");
   await draft("Ещё", "r2");
   await say(anna, "Раньше", { draftRevision: "r0" });
   expect((await row(anna)).draft).toBe("Ещё");
@@ -259,26 +260,27 @@ test("a sent draft goes, and its late copy is refused; a newer one stays", async
 
 test("what was written on two devices is one draft, until both have changed it", async () => {
   const draft = async (value: string, revision: string) =>
-    (await anna.post("/api/chat-options", { scope: "chat", target, action: "draft", value, revision })).status;
+    (await anna.post("/api/chat-options", { scope: "chat", target, action: "draft", value, revision })).body;
+  const late = { ok: true, isLate: true };
   const now = async () => {
     const { draft: text, draft_revision } = await row(anna);
     return [text, draft_revision];
   };
   await draft("Куплю хлеб", "phone_3");
   // the answer was lost
-  expect(await draft("Куплю хлеб", "phone_3")).toBe(200);
+  expect(await draft("Куплю хлеб", "phone_3")).toEqual({ ok: true, isLate: false });
   await draft("Куплю хлеб и сыр", "desk_1_phone_3");
-  expect(await draft("Куплю", "phone_2")).toBe(409);
+  expect(await draft("Куплю", "phone_2")).toEqual(late);
   // the device has changed it once more before it was sent
   await say(anna, "Куплю сыр", { draftRevision: "desk_4_phone_3" });
   expect(await now()).toEqual(["", "desk_4-999_phone_3"]);
-  expect(await draft("Куплю с", "desk_2_phone_3")).toBe(409);
+  expect(await draft("Куплю с", "desk_2_phone_3")).toEqual(late);
   // the next text doesn't make anybody forget the one before
   await draft("Выхожу", "tablet_1");
   expect(await now()).toEqual(["Выхожу", "tablet_1_desk_4-999_phone_3"]);
   await say(anna, "Где ты?", { draftRevision: "phone_5" });
   expect(await now()).toEqual(["Выхожу", "tablet_1_desk_4-999_phone_3"]);
-  expect(await draft("Где", "phone_4")).toBe(409);
+  expect(await draft("Где", "phone_4")).toEqual(late);
   await draft("Передумала", "phone_7_tablet_1");
   const takenBack = { scope: "chat", target, id: "never", draftRevision: "phone_8_tablet_1" };
   expect((await anna.post("/api/message-cancel", takenBack)).status).toBe(200);

@@ -328,11 +328,9 @@ export function routes(app: Hono<Env>, service: Service): void {
         const draft = textOf(value, longestMessage);
         const own = textOf(revision, 200);
         const known = draftOf(service, chat.id, account);
-        // it was still on its way when a later text or its message came
-        if (own && [known.sent_revision, known.draft_revision].some((one) => goesOnFrom(one, own))) {
-          if (draft && draft !== known.draft) throw new Refusal(409, "Это сообщение уже отправлено.");
-          break;
-        }
+        // it was still on its way when a later text or its message came: that is no fault of the page
+        if (own && [known.sent_revision, known.draft_revision].some((one) => goesOnFrom(one, own)))
+          return context.json({ ok: true, isLate: draft !== "" && draft !== known.draft });
         // a text that nobody there has seen is not part of this one
         const all = joinRevisions(own, known.draft ? "" : known.draft_revision);
         run("update members set draft = ?, draft_revision = ? where chat = ? and account = ?", draft, all, ...where);

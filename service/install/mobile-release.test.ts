@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { mayLack } from "../../src/kit/may-lack";
 import { openTestService } from "../test-service";
 
 const words = { url: "/quilba-3.1.apk", version: "3.1", versionCode: 342, channel: "beta" };
@@ -48,6 +49,7 @@ test("a broken download goes on, unless the package is another one by now", asyn
 test("neither is there without the other, and no other file of the folder ever is", async () => {
   const { data, put, visitor, statuses } = setUp();
   expect(await statuses()).toEqual([404, 404]);
+  expect((await visitor.fetch("/mobile-release.json", { headers: mayLack })).status).toBe(204);
   put("quilba-3.1.apk", "package");
   expect(await statuses()).toEqual([404, 404]);
   put("mobile-release.json", JSON.stringify(words));

@@ -6,7 +6,7 @@ import type { Hono } from "hono";
 import { isPackagePath } from "../../src/install/android-release-read";
 import { isRecord } from "../../src/kit/records";
 import { streamFile } from "../media/files";
-import { Refusal } from "../refusal";
+import { answerLack, Refusal } from "../refusal";
 import type { Service } from "../service";
 import type { Env } from "../session";
 
@@ -22,6 +22,8 @@ interface Package {
   /** The texts that the operator has written. */
   words: Record<string, unknown>;
 }
+
+const notPublished = "Android-приложение ещё не опубликовано.";
 
 async function digestOf(path: string): Promise<string> {
   const hash = createHash("sha256");
@@ -47,7 +49,7 @@ export function routes(app: Hono<Env>, { settings }: Service): void {
     return known.sha256;
   }
 
-  async function readPackage(): Promise<Package> {
+  async function findPackage(): Promise<Package | null> {
     const text = await ifThere(readFile(join(settings.data, "mobile-release.json"), "utf8"));
     const words: unknown = text && JSON.parse(text);
     if (isRecord(words) && isPackagePath(words.url)) {
@@ -55,16 +57,20 @@ export function routes(app: Hono<Env>, { settings }: Service): void {
       const file = await ifThere(stat(path));
       if (file) return { path, size: file.size, sha256: await readDigest(path, file), words };
     }
-    throw new Refusal(404, "Android-приложение ещё не опубликовано.");
+    return null;
   }
 
   app.get("/mobile-release.json", async (context) => {
-    const { words, size, sha256 } = await readPackage();
+    const found = await findPackage();
+    if (!found) return answerLack(context, notPublished);
+    const { words, size, sha256 } = found;
     return context.json({ ...words, size, sha256 }, 200, { "cache-control": "no-store" });
   });
 
   app.get("/:name{quilba-.+\\.apk}", async (context) => {
-    const { path, size, sha256, words } = await readPackage();
+    const found = await findPackage();
+    if (!found) throw new Refusal(404, notPublished);
+    const { path, size, sha256, words } = found;
     if (context.req.path !== words.url) throw new Refusal(404, "Такой сборки больше нет.");
     return streamFile(context, path, size, {
       "content-type": "application/vnd.android.package-archive",

@@ -140,13 +140,14 @@ test("the first photo comes also when the list has changed its row in place", as
 });
 
 for (const [status, left] of [
+  [204, 0],
   [404, 0],
   [500, 1],
 ] as const) {
   test(`an answer of ${status} leaves ${left} photos`, async () => {
     root.append(avatar("a"));
     await vi.waitFor(() => expect(photos()).toEqual([1]));
-    answer = async () => new Response("", { status });
+    answer = async () => new Response(status === 204 ? null : "", { status });
     inbox("a", "2");
     await vi.waitFor(() => expect(asked).toHaveLength(2));
     await vi.waitFor(() => expect(photos()).toEqual([left]));

@@ -1,4 +1,5 @@
 import { reportFault } from "../kit/faults";
+import { isLacking, mayLack } from "../kit/may-lack";
 
 export interface PhotoLoadOptions {
   node: HTMLElement;
@@ -14,7 +15,7 @@ export interface PhotoLoadOptions {
 const timeoutMs = 12_000;
 const mostBytes = 3 * 1024 * 1024;
 /** Answers that mean that this account may not see a photo of that member. */
-const closed = new Set([401, 403, 404, 410]);
+const closed = new Set([401, 403, 410]);
 
 /** The photo of one member on one element: fetched, decoded, and only then laid over what stands there. */
 export function createPhotoLoad({ node, peer, owner, fetcher, known, photoless }: PhotoLoadOptions) {
@@ -69,12 +70,12 @@ export function createPhotoLoad({ node, peer, owner, fetcher, known, photoless }
       const isCurrent = () => !own.signal.aborted && isWanted();
       try {
         const response = await fetcher(`/api/peer-avatar?peer=${encodeURIComponent(peer)}`, {
-          headers: { "x-quilba-account": owner },
+          headers: { "x-quilba-account": owner, ...mayLack },
           cache: "no-store",
           signal: own.signal,
         });
         if (!isCurrent()) return;
-        if (closed.has(response.status)) {
+        if (isLacking(response) || closed.has(response.status)) {
           photoless.add(peer);
           return clear();
         }

@@ -31,7 +31,7 @@ export function createDraftServerCopy({ app, getDraft, pauseMs = 600 }: DraftSer
       await app.api("chat-options", { ...address, action: "draft", value: text, revision }, owner);
     } catch (error) {
       reportFault(error);
-      // a refusal says that another device has gone on from this text
+      // an older server refuses a text from which another device has gone on
       if (!isCurrent() || statusOf(error) === 409) return;
       failed.add(thread);
       if (text && !isRepeated) app.notice("Черновик сохранён на устройстве. Синхронизация после подключения.");

@@ -86,11 +86,9 @@ export function openSection(app: App) {
   }
 
   async function showFirst(current: DatingOpening, life: Lifetime, isPatient: boolean): Promise<void> {
-    const access = findAccess(current, isPatient);
-    // somebody who is too young is told by this page, not by an error of the server
-    access.catch(unheard);
+    // the server refuses whoever is too young, so it is not even asked
     if (!(await isAdult(current))) return showAge(current, life);
-    const { enabled, has_pin, pin_required } = await access;
+    const { enabled, has_pin, pin_required } = await findAccess(current, isPatient);
     if (!current.isCurrent()) return;
     if (!enabled) return showEnabling(current);
 

@@ -44,6 +44,7 @@ test.each<[string, unknown]>([
 test("a server without a package has nothing to offer, and nothing has failed", async () => {
   const answer = (status: number) => async () => Response.json({ error: "" }, { status });
   expect(await readAndroidRelease({ fetcher: answer(404) })).toBeNull();
+  expect(await readAndroidRelease({ fetcher: async () => new Response(null, { status: 204 }) })).toBeNull();
   await expect(readAndroidRelease({ fetcher: answer(502) })).rejects.toThrow("Не удалось проверить данные сборки");
 });
 

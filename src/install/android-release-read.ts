@@ -1,3 +1,4 @@
+import { isLacking, mayLack } from "../kit/may-lack";
 import { isRecord } from "../kit/records";
 import { requestJson } from "../kit/request-json";
 import type { ReleaseState } from "../offline/release-state";
@@ -59,8 +60,12 @@ export const noPackageYet = "У вас актуальная версия QUILBA.
  * when there is no package.
  */
 export async function readOfferedRelease(): Promise<Partial<MobileRelease> | null> {
-  const { response, data } = await requestJson("/mobile-release.json", { cache: "no-store" }, { timeoutMs: 8000 });
-  if (response.status === 404) return null;
+  const { response, data } = await requestJson(
+    "/mobile-release.json",
+    { cache: "no-store", headers: mayLack },
+    { timeoutMs: 8000 },
+  );
+  if (isLacking(response)) return null;
   if (!response.ok || !isRecord(data)) throw new Error("Не удалось проверить обновление");
   return data;
 }
@@ -85,14 +90,14 @@ export async function readAndroidRelease({
   signal,
 }: ReleaseReadOptions = {}): Promise<MobileRelease | null> {
   const ask = <Result>(path: string, method: string, consume: (response: Response) => Promise<Result>) =>
-    networkRead(new Request(new URL(path, origin), { method, cache: "no-store", signal }), {
+    networkRead(new Request(new URL(path, origin), { method, headers: mayLack, cache: "no-store", signal }), {
       fetcher,
       timeoutMs,
       consume,
     });
 
   const answer = await ask("/mobile-release.json", "GET", async (response): Promise<{ release: unknown } | null> => {
-    if (response.status === 404) return null;
+    if (isLacking(response)) return null;
     if (!response.ok) throw new Error("Не удалось проверить данные сборки");
     return { release: await response.json() };
   });

@@ -59,8 +59,8 @@ export async function requestJson(
     const response = await fetcher(url, { ...options, signal });
     // a file of the app may come from a cache, with the time of its download
     if (/^\/(api|auth)\//.test(url)) serverTime.follow(response, askedAt);
-    // 304 Not Modified has no body
-    if (response.status === 304) return { response, data: undefined };
+    // neither No Content nor Not Modified has a body
+    if (response.status === 204 || response.status === 304) return { response, data: undefined };
     try {
       return { response, data: (await response.json()) as unknown };
     } catch (error) {

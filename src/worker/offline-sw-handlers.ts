@@ -1,6 +1,7 @@
 import { differenceStatus, takesDifference, wish } from "../kit/answer-difference";
 import { orElse, reportFault, unheard } from "../kit/faults";
 import { isSavedCopy } from "../kit/fresh-read";
+import { lackHeader } from "../kit/may-lack";
 import { isRecord } from "../kit/records";
 import { serverTime } from "../kit/server-time";
 import { isCurrentIdentity } from "../store/device-record";
@@ -203,6 +204,8 @@ export function createOfflineHandlers({
     headers.delete(wish.name);
     if (takesDifference(request.headers) && (tags.canGrow(read) || !headers.has("if-none-match")))
       headers.set(wish.name, wish.value);
+    // the server can't tell any more that an image wants it
+    if (request.destination === "image") headers.set(lackHeader, "1");
     // an image or a recording is asked for in a mode that silently drops the header
     return new Request(request, { headers, mode: "same-origin" });
   }

@@ -122,8 +122,8 @@ export async function updateSavedCopy(
 ): Promise<Saving> {
   const { response, data } = answer;
   const { owner, key, epoch, url } = read;
-  if (owner && [403, 404, 410].includes(response.status)) await store.removeSnapshot(owner, key, epoch);
-  if (!response.ok || response.status === 206) return false;
+  if (owner && [204, 403, 404, 410].includes(response.status)) await store.removeSnapshot(owner, key, epoch);
+  if (!response.ok || response.status === 204 || response.status === 206) return false;
   if (url.pathname === "/api/me") return keepAccount(store, key, data, epoch);
   if (offlineMediaPath(url.pathname)) {
     await keepMedia(store, read, response, waitUntil);
