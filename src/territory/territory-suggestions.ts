@@ -135,21 +135,29 @@ export function attachSuggestions(field: HTMLInputElement, options: SuggestionsO
     // a draft or a territory may have replaced the typed text
     const isCurrent = () => ticket.isCurrent() && field.isConnected && field.value.trim() === text;
     if (!isCurrent()) return;
+    const tell = (line: string, places: readonly TerritoryFeature[] = []) => {
+      if (!isCurrent()) return;
+      const { activeElement } = document;
+      // suggestions would move what somebody presses who has gone on to another field or button
+      if (activeElement !== field && activeElement?.matches("a, button, input, select, summary, textarea"))
+        return showStatus("Можно оставить своё название.");
+      showStatus(line);
+      for (const place of places) offer(labelOf(place), () => choosePlace(place));
+    };
     request = new AbortController();
     const around = kind === "district" ? [city.value.trim()] : [];
     try {
       const found = await findPlaces([text, ...around, limitingCountry(country.value)], kind, request.signal);
-      if (!isCurrent()) return;
       const places = rankTerritoryFeatures(found, text, { country: country.value, city: city.value, type: kind });
-      showStatus(
+      tell(
         places.length > 0
           ? "Выберите место из списка или оставьте своё название."
           : "Не найдено. Можно сохранить название вручную.",
+        places,
       );
-      for (const place of places) offer(labelOf(place), () => choosePlace(place));
     } catch (error) {
       reportFault(error);
-      if (isCurrent()) showStatus("Подсказки временно недоступны. Введите город или район вручную.");
+      tell("Подсказки временно недоступны. Введите город или район вручную.");
     }
   }
 

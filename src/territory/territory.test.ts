@@ -137,6 +137,20 @@ test("only the answer to the last text counts, and a silent geocoder keeps nobod
   expect(asked.map(({ searchParams }) => searchParams.get("q"))).toEqual(["Ка", "Каза", "Тверь", "Тверь"]);
 });
 
+test("suggestions that come late move nothing for whoever has gone on to another field", async () => {
+  let answer = (_: object[]): void => undefined;
+  places.Дуб = () => new Promise((resolve) => (answer = resolve));
+  const { form, field, type } = open(story());
+  field("city").focus();
+  type("city", "Дуб");
+  await expect.poll(() => asked.length).toBe(1);
+  field("district").focus();
+  const before = field("district").getBoundingClientRect().top;
+  answer([place("Дубна", "Россия", "RU", 37.2, 56.7)]);
+  await expect.poll(() => form.textContent).toContain("Можно оставить своё название.");
+  expect(field("district").getBoundingClientRect().top).toBe(before);
+});
+
 test("in a search the point goes with the way of searching", async () => {
   places.Соч = async () => [place("Сочи", "Россия", "RU", 39.7, 43.6)];
   const { box, field, type, press, values } = open(search("territory"));
