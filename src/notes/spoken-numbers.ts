@@ -72,13 +72,15 @@ const clockForms: [said: RegExp, written: (all: string, ...parts: string[]) => s
     (_, minutes = "", hour = "") =>
       `в ${inHour(hour === "час" ? "1" : hour, 60 - (minutes === "четверти" ? 15 : Number(minutes)))}`,
   ],
-  [/(?<!\p{L})полдень(?!\p{L})/gu, () => "12:00"],
-  [/(?<!\p{L})полночь(?!\p{L})/gu, () => "24:00"],
+  [/(?<!\d)(\d{1,2}) с половиной(?!\p{L}|\s+(?:час|д[ен]|недел|месяц|год|лет))/gu, (_, hour = "") => `${hour}:30`],
+  // but "после полудня" is any time then
+  [/(?<!\p{L})(?:полдень|(?<=(?:к|до|около) )полудн[юя])(?!\p{L})/gu, () => "12:00"],
+  [/(?<!\p{L})(?:полночь|(?<=(?:к|до|около) )полуночи)(?!\p{L})/gu, () => "24:00"],
   // the number isn't said: "в час дня", "завтра в час". But "раз в час", "60 км в час", "в час пик"
   [/(?<!\p{L})(?:в\s+)?час(?=\s+(?:дня|ночи)(?!\p{L}))/gu, () => "в 1 час"],
   [
-    /(?<=(?:^|(?:завтра|сегодня|числа|днем|напомни|ровно|ник|среду|четверг|пятницу|субботу|воскресенье)\s+)в\s+)час(?!\s+пик|\p{L})/gu,
-    () => "1 час",
+    /(?<=(?:^|(?:завтра|сегодня|числа|днем|напомни|ровно|ник|среду|четверг|пятницу|субботу|воскресенье)\s+)в\s+)час(?:\s+([0-5]\d)(?!\d|\s+мин))?(?!\s+пик|\p{L})/gu,
+    (_, minutes) => (minutes ? `1:${minutes}` : "1 час"),
   ],
   [/(?<!\p{L})к часу(?!\p{L})/gu, () => "к 1 часу"],
 ];
@@ -86,7 +88,7 @@ const clockForms: [said: RegExp, written: (all: string, ...parts: string[]) => s
 /** Takes a sentence in small letters, without "ё". */
 export function withDigits(text: string): string {
   const numbers = text
-    .replace(/(?<=(?<!\p{L})пол)(?=\p{L}+[ое]го(?!\p{L}))/gu, " ")
+    .replace(/(?<=(?<!\p{L})пол)-?(?=\p{L}+[ое]го(?!\p{L}))/gu, " ")
     .replace(twoWords, joinTens)
     .replace(numberWord, inDigits);
   return clockForms.reduce((said, [form, written]) => said.replace(form, written), numbers);
