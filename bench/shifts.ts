@@ -39,6 +39,8 @@ function fillAccount(site: TestService, owner: string, operator: string): void {
     atomic(() => {
       welcome(service, owner);
       run("update beauty_orgs set owner = ?", owner);
+      // some tiles and offers are for adults only, and come with the answer to how old somebody is
+      run("update accounts set birth = '1990-05-01' where id = ?", owner);
       run("insert into logins (contact, account, confirmed) values (?, ?, ?)", operatorMail, operator, now);
       for (const title of ["Лодка", "Весло", "Палатка"]) addListing(service, owner, { title, city: "Казань" });
       run("insert into calendar_preferences (account, enabled) values (?, 1)", owner);

@@ -82,8 +82,8 @@ async function fillVersionCard({ main, takeTicket }: App): Promise<void> {
 }
 
 export function openSection(app: App) {
-  /** The account that was an adult last time: its tile is there at once, and moves no other one later. */
-  let adult: string | null | undefined;
+  /** The last answer. With it the tile for adults is there at once; without one the tiles behind it wait a moment. */
+  let known: { owner: string | null; isAdult: boolean } | undefined;
 
   const tiles = (list: Tile[]): Markup[] => list.filter(([route]) => app.hasScreen(route)).map(tile);
 
@@ -113,10 +113,14 @@ export function openSection(app: App) {
         void fillVersionCard(app);
         const dating = app.main.querySelector<HTMLElement>('[data-route="dating"]');
         if (!dating) return;
-        dating.hidden = adult !== app.getOwner();
+        const owner = app.getOwner();
+        const parts = [dating, dating.parentElement as HTMLElement];
+        for (const part of parts) part.toggleAttribute("data-expected", known?.owner !== owner);
+        dating.hidden = known?.owner !== owner || !known.isAdult;
         followAdultAge(app, life, (isAdult) => {
-          adult = isAdult ? app.getOwner() : undefined;
+          known = { owner: app.getOwner(), isAdult };
           dating.hidden = !isAdult;
+          for (const part of parts) part.removeAttribute("data-expected");
         });
       },
 
