@@ -73,7 +73,9 @@ export function readAge({ one, now }: Service, account: string): number | null {
 /** Fails for an account without a name, which others would have to see on this action. */
 export function needName({ one }: Service, account: string): void {
   if (!one("select 1 from accounts where id = ? and name <> ''", account))
-    throw new Refusal(422, "Сначала заполните профиль: другая сторона должна видеть ваше имя.");
+    throw new Refusal(422, "Сначала заполните профиль: другая сторона должна видеть ваше имя.", {
+      code: "profile-needed",
+    });
 }
 
 export function routes(app: Hono<Env>, service: Service): void {

@@ -16,7 +16,7 @@ export function createProfileNeed({ state, notice, press }: Pick<App, "state" | 
   }
 
   /** Goes on once the profile is saved, unless its form is closed before. */
-  function keepWish(wish: () => Promise<void>): void {
+  function keepWish(wish: () => Promise<unknown>): void {
     const dialog = document.querySelector("#profileForm")?.closest("dialog");
     if (!dialog) return;
     const life = createLifetime();
@@ -29,19 +29,34 @@ export function createProfileNeed({ state, notice, press }: Pick<App, "state" | 
     });
   }
 
+  async function fillIn(wish?: () => Promise<unknown>): Promise<void> {
+    await press({ editProfile: "" });
+    showMissing();
+    if (wish) keepWish(wish);
+  }
+
+  /** Where a page beside the app has sent the reader from, because he needs a profile there. */
+  function takeWayBack(): URL | null {
+    const way = new URLSearchParams(location.search).get("after-profile");
+    if (!way) return null;
+    history.replaceState(history.state, "", location.pathname + location.hash);
+    const address = new URL(way, location.origin);
+    return address.origin === location.origin ? address : null;
+  }
+
   return {
     /** After the start: a new account begins with its profile. Ends when the form is shown. */
     async greetNewAccount(): Promise<void> {
-      if (state.me && !state.me.profile) await press({ editProfile: "" }).catch(tellFailure);
+      if (!state.me) return;
+      const address = takeWayBack();
+      const goBack = async () => address && location.replace(address);
+      if (state.me.profile) await goBack();
+      else await (address ? fillIn(goBack) : press({ editProfile: "" })).catch(tellFailure);
     },
     /** `wish` is what the reader was about to do: it happens after the profile was saved. */
     needProfile(wish?: () => Promise<void>): boolean {
       if (state.me?.profile) return true;
-      const goOn = () => {
-        showMissing();
-        if (wish) keepWish(wish);
-      };
-      void press({ editProfile: "" }).then(goOn, tellFailure);
+      fillIn(wish).catch(tellFailure);
       notice("Сначала заполните профиль и город");
       return false;
     },

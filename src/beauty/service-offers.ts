@@ -1,5 +1,6 @@
 import { openMemberChat } from "../contacts/member-chat";
 import { sendingFailure } from "../forms/form-draft";
+import { needsProfile } from "../frame/own-page";
 import { ask } from "../kit/dialogs";
 import { orElse, unheard } from "../kit/faults";
 import { counted, decimal, shortDateTime } from "../kit/formats";
@@ -8,7 +9,7 @@ import { uuid } from "../kit/ids";
 import { money } from "../kit/money";
 import { sayFound } from "../kit/say";
 import type { BeautyPage } from "./beauty-page";
-import { type FreeTime, type OfferedService, readFreeTimes, readVisits } from "./booking-records";
+import { type FreeTime, type OfferedService, readFreeTimes, readServices, readVisits } from "./booking-records";
 import { createCardList, daysOf } from "./booking-screen";
 import { moment } from "./crm-parts";
 
@@ -43,6 +44,15 @@ function serviceCard(service: OfferedService, account: string, times?: readonly 
       <div class="times">${times && timesOf(times)}</div></div></article>`;
 }
 
+/** Sets these parts of the query in the address of the page; an empty one goes. */
+function changeAddress(parts: Record<string, string>): void {
+  const url = new URL(location.href);
+  for (const [name, value] of Object.entries(parts))
+    if (value) url.searchParams.set(name, value);
+    else url.searchParams.delete(name);
+  history.replaceState(history.state, "", url);
+}
+
 /** `onBooked` runs once an hour has been booked. */
 export function createOffers(page: BeautyPage, onBooked: () => void) {
   const { api, owner } = page;
@@ -64,14 +74,47 @@ export function createOffers(page: BeautyPage, onBooked: () => void) {
   }
 
   /** Whether a booking without an answer has arrived. Who doesn't learn of it would book a second hour. */
-  async function isBooked(service: string, start: number): Promise<boolean> {
-    const master = services.find(({ id }) => id === service)?.owner;
+  async function isBooked(master: string, start: number): Promise<boolean> {
     const reply = await api("beauty/visits", undefined, owner, { serverFirst: true }).catch(orElse(null));
     return readVisits(reply).some(
       (visit) =>
         visit.client === owner && visit.master === master && visit.start === start && visit.status === "confirmed",
     );
   }
+
+  async function book({ id: service, owner: master, title, price }: OfferedService, slot: string) {
+    const start = times.get(service)?.find(({ id }) => id === slot)?.start;
+    if (start === undefined) throw new Error("Это время больше недоступно. Выберите другое.");
+    const isSure = await ask({
+      title: "Подтвердить запись на выбранное время?",
+      text: `${title} · ${shortDateTime(start)} · ${money(price)}`,
+      yes: "Записаться",
+    });
+    if (!isSure) return undefined;
+    try {
+      await api("beauty/book", { id: uuid(), slot });
+    } catch (error) {
+      // the way back from the profile leads to this hour
+      if (needsProfile(error)) changeAddress({ offer: service, hour: slot });
+      // somebody else may have been faster
+      void readTimes(service).catch(unheard);
+      if (sendingFailure(error) !== "unknown" || !(await isBooked(master, start))) throw error;
+    }
+    times.delete(service);
+    onBooked();
+    return "Вы записаны. Визит появился в разделе «Мои записи».";
+  }
+
+  /** Goes on with the hour that was chosen before the profile was filled in. */
+  async function takeUpHour(service: string, slot: string) {
+    changeAddress({ offer: "", hour: "" });
+    // the search may look only in the town of the new profile
+    const [found] = await Promise.all([api("beauty/services", undefined, owner), readTimes(service)]);
+    const offered = readServices(found).find(({ id }) => id === service);
+    return offered && book(offered, slot);
+  }
+  const { offer, hour } = Object.fromEntries(new URLSearchParams(location.search));
+  if (offer && hour) void page.guarded(() => takeUpHour(offer, hour));
 
   page.buttons({
     write: (peer) => openMemberChat(page, peer),
@@ -80,25 +123,9 @@ export function createOffers(page: BeautyPage, onBooked: () => void) {
       sayFound(times.get(service)?.length ?? 0);
     },
     async book(slot, button) {
-      const service = button.closest<HTMLElement>("[data-offer]")?.dataset.offer ?? "";
-      const { title = "", price = 0 } = services.find(({ id }) => id === service) ?? {};
-      const start = times.get(service)?.find(({ id }) => id === slot)?.start ?? 0;
-      const isSure = await ask({
-        title: "Подтвердить запись на выбранное время?",
-        text: `${title} · ${shortDateTime(start)} · ${money(price)}`,
-        yes: "Записаться",
-      });
-      if (!isSure) return undefined;
-      try {
-        await api("beauty/book", { id: uuid(), slot });
-      } catch (error) {
-        // somebody else may have been faster
-        void readTimes(service).catch(unheard);
-        if (sendingFailure(error) !== "unknown" || !(await isBooked(service, start))) throw error;
-      }
-      times.delete(service);
-      onBooked();
-      return "Вы записаны. Визит появился в разделе «Мои записи».";
+      const card = button.closest<HTMLElement>("[data-offer]");
+      const offered = services.find(({ id }) => id === card?.dataset.offer);
+      return offered && book(offered, slot);
     },
   });
 

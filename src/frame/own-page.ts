@@ -8,7 +8,7 @@ import type { Markup } from "../kit/html";
 import { keepFocus } from "../kit/keep-focus";
 import { createLifetime, endWithPage, type Lifetime } from "../kit/lifetime";
 import { messageOf, statusOf } from "../kit/records";
-import { failureText, failureTextIn } from "../kit/request-json";
+import { ApiError, failureText, failureTextIn } from "../kit/request-json";
 import { loadingText } from "../kit/screen-parts";
 import { openPageAccount, type PageAccount } from "./page-account";
 
@@ -71,6 +71,9 @@ export interface OwnPageOptions {
   start: (page: OwnPage) => Promise<() => Promise<unknown>>;
 }
 
+/** Whether the server refuses this to people without a name. */
+export const needsProfile = (error: unknown): boolean => error instanceof ApiError && error.code === "profile-needed";
+
 const part = (id: string) => document.getElementById(id) as HTMLElement;
 
 function status(text: string, isError = false): void {
@@ -94,17 +97,29 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
   const [account] = await Promise.all([openPageAccount(), import("../offline/offline-client")]);
   const { owner } = account;
   const once = createOnceForms(owner, room);
-  let reload: () => Promise<unknown> = async () => undefined;
   /** Whether something was written after the data were last loaded. */
   let isOld = false;
+  // what is written while the page still starts is followed when it has
+  let reload: () => Promise<unknown> = async () => {
+    isOld = true;
+  };
 
-  const api: PageAccount["api"] = (path, body, expected, options) => {
-    if (body !== undefined) isOld = true;
-    return account.api(path, body, expected, options);
+  const api: PageAccount["api"] = async (path, body, expected, options) => {
+    try {
+      return await account.api(path, body, expected, options);
+    } finally {
+      // not before: another action may end and load the data while this write is still on its way
+      if (body !== undefined) isOld = true;
+    }
   };
 
   /** Without a message when it fails: the shown data stay, and the status line keeps its text. */
   const reloadQuietly = () => void reload().catch(unheard);
+
+  function reloadOld(): void {
+    isOld = false;
+    reloadQuietly();
+  }
 
   async function guarded(action: () => Promise<unknown>, textOf = messageOf): Promise<boolean> {
     status("");
@@ -114,12 +129,13 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
       return true;
     } catch (error) {
       status(textOf(error), true);
+      // the form of the profile is in the app, which leads back to this address when it was filled in
+      const { pathname, search, hash } = location;
+      if (needsProfile(error))
+        location.assign(`/app?${new URLSearchParams({ "after-profile": pathname + search + hash })}`);
       return false;
     } finally {
-      if (isOld) {
-        isOld = false;
-        reloadQuietly();
-      }
+      if (isOld) reloadOld();
     }
   }
 
@@ -199,6 +215,7 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
   });
   foldFormWithBack(life);
   reload = await start(page);
+  if (isOld) reloadOld();
   // tells the service worker that the page has loaded, and that it may prepare offline data
   document.documentElement.dataset.quilbaSettled = "";
   window.addEventListener("quilba-online", reloadQuietly);

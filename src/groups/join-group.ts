@@ -10,7 +10,7 @@ import type { GroupRecord } from "./group-record";
 export interface JoinOptions {
   app: App;
   owner: string;
-  needProfile: () => boolean;
+  needProfile: (wish: () => Promise<void>) => boolean;
   /** Opens the community for its new member. */
   enter: (group: GroupRecord) => Promise<void>;
 }
@@ -42,6 +42,10 @@ export function openJoinPanel({ app, owner, needProfile, enter }: JoinOptions, g
   async function goOn(reply: unknown): Promise<void> {
     if (!panel.isCurrent()) return;
     panel.close();
+    await showJoined(reply);
+  }
+
+  async function showJoined(reply: unknown): Promise<void> {
     // people who were invited to a closed community become members at once
     if (isRecord(reply) && reply.membership === "accepted") return enter(group);
     notice("Заявка отправлена создателю");
@@ -51,7 +55,7 @@ export function openJoinPanel({ app, owner, needProfile, enter }: JoinOptions, g
   const button = panel.root.querySelector<HTMLButtonElement>(".primary");
   if (button)
     button.onclick = async () => {
-      if (!panel.isCurrent() || !needProfile()) return;
+      if (!panel.isCurrent() || !needProfile(async () => showJoined(await ask()))) return;
       button.disabled = true;
       try {
         await goOn(await ask());
@@ -66,6 +70,7 @@ export function openJoinPanel({ app, owner, needProfile, enter }: JoinOptions, g
   const forms = createOnceForms(owner, "communities");
   forms.keep(application, group.id);
   createFormRun(notice)("#joinForm", async ({ note }) => {
-    if (needProfile()) await goOn(await forms.send(application, () => ask({ note })));
+    const apply = () => forms.send(application, () => ask({ note }));
+    if (needProfile(async () => showJoined(await apply()))) await goOn(await apply());
   });
 }

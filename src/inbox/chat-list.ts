@@ -23,7 +23,7 @@ export interface ChatListOptions {
   /** Brings the conversation of `state` back to the screen. */
   openChat: (id: string) => Promise<void>;
   /** False sends the user to his profile first. */
-  needProfile: () => boolean;
+  needProfile: (wish: () => Promise<void>) => boolean;
   /** Brings the open conversation up to date with each poll. */
   refreshMessages: () => Promise<void>;
   hasScreen: (route: string) => boolean;

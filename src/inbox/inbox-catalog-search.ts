@@ -89,13 +89,14 @@ export interface CatalogEntryOptions {
   api: Api;
   modal: App["modal"];
   isCurrent: () => boolean;
-  needProfile: () => boolean;
+  needProfile: (wish: () => Promise<void>) => boolean;
   /** What the server says about the membership now. */
   onMembership: (membership: Membership) => void;
   /**
    * Called when the account may open the conversation. `close` closes the dialog, and is false when it isn't shown any more.
+   * `isWanted` stands for `isCurrent` when a profile was filled in meanwhile, which ends the search.
    */
-  onAccepted: (close?: () => boolean) => Promise<void>;
+  onAccepted: (close?: () => boolean, isWanted?: () => boolean) => Promise<void>;
 }
 
 const pending = html`<p role="status">Заявка отправлена. Содержание откроется после одобрения.</p>`;
@@ -149,25 +150,27 @@ export async function showInboxCatalogEntry(options: CatalogEntryOptions): Promi
     return true;
   }
 
-  async function sendRequest(note: unknown): Promise<void> {
+  async function sendRequest(note: unknown, isWanted = isShown): Promise<void> {
     const reply = await api("groups/join", { group: id, note });
-    if (!isShown()) return;
+    if (!isWanted()) return;
     const joined = isRecord(reply) && reply.ok === true && memberships.find((one) => one === reply.membership);
     if (joined !== "accepted" && joined !== "pending")
       throw new Error("Сервер не подтвердил вступление. Проверьте состояние перед повтором.");
     onMembership(joined);
-    if (joined === "accepted") await onAccepted(closeEntry);
-    else form?.replaceWith(elementOf(pending));
+    if (joined === "accepted") await (isShown() ? onAccepted(closeEntry) : onAccepted(undefined, isWanted));
+    else if (isShown()) form?.replaceWith(elementOf(pending));
+    else modal(title, pending);
   }
 
   form.onsubmit = async (event) => {
     event.preventDefault();
-    if (submit.disabled || !isShown() || !needProfile()) return;
+    const note = new FormData(form).get("note");
+    if (submit.disabled || !isShown() || !needProfile(() => sendRequest(note, () => true))) return;
     submit.disabled = true;
     status.className = "form-error";
     status.textContent = "Отправляем…";
     try {
-      await sendRequest(new FormData(form).get("note"));
+      await sendRequest(note);
     } catch (error) {
       if (!isShown()) return;
       status.className = "form-error error";

@@ -46,7 +46,7 @@ export interface InboxSearchOptions {
   main: HTMLElement;
   openChat: (id: string) => Promise<void>;
   /** False sends the user to his profile first. */
-  needProfile: () => boolean;
+  needProfile: (wish: () => Promise<void>) => boolean;
   drawRows: () => void;
   pauseMs?: number;
 }
@@ -228,12 +228,12 @@ export function createInboxSearch({ app, main, openChat, needProfile, drawRows, 
     if (!catalog.some((row) => isRecord(row) && row.id === id)) return;
     const { isCurrent } = ticket;
 
-    async function enterCommunity(close?: () => boolean): Promise<void> {
-      if (!isCurrent()) return;
+    async function enterCommunity(close?: () => boolean, isWanted = isCurrent): Promise<void> {
+      if (!isWanted()) return;
       const rows = await app.api("inbox", undefined, owner);
       const isMeant = (row: unknown): row is InboxRow => isRecord(row) && row.id === id && row.scope === "group";
       const row = Array.isArray(rows) ? rows.find(isMeant) : undefined;
-      if (!isCurrent()) return;
+      if (!isWanted()) return;
       if (!row) throw new Error("Доступ к переписке ещё не подтверждён. Обновите список.");
       if (!state.chats.some((chat) => chat.id === id)) state.chats = [...state.chats, { ...row }];
       if (!close || close()) await openChat(id);

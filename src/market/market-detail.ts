@@ -151,9 +151,10 @@ export function decorateMarketDetail({ app, panel, listing, items, reopen }: Mar
   bindPresses(panel, notice, {
     listingShare: () => shareListing(listing, notice),
     async listingCall() {
-      if (!createProfileNeed(app).needProfile()) return;
+      const call = () => press({ audioCall: owner, callName: author });
+      if (!createProfileNeed(app).needProfile(call)) return;
       panel.close();
-      await press({ audioCall: owner, callName: author });
+      await call();
     },
     async listingEdit() {
       const { editMarketListing } = await onDemand(import("./market-edit"));

@@ -130,11 +130,11 @@ export function createPostActions(app: App) {
     comments: (page, post) => openComments(app, page, post),
   };
 
-  return async (page: FeedPage, action: string, id: string): Promise<void> => {
+  return async function act(page: FeedPage, action: string, id: string): Promise<void> {
     const post = page.find(id);
     if (!post) return;
     if (action === "highlight") return location.assign(`/storage.html?save=${encodeURIComponent(id)}`);
-    if (!needProfile()) return;
+    if (!needProfile(() => act(page, action, id))) return;
     const tellFailure = (error: unknown) => {
       notice(failureText(error));
       page.followRefusal(error);
