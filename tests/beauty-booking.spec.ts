@@ -179,3 +179,17 @@ test("on a phone what was found takes the place of the conditions, and says wher
   await expect(page.locator("#results")).toContainText("Место поиска: Россия, Пермь.");
   await expect(town).toBeHidden();
 });
+
+test("a tab that is pressed before the page works opens as soon as it does", async ({ context, page, service }) => {
+  await service.signIn(context, "Вера");
+  const network = await openFaultyNetwork(service);
+  network.delayMs = 500;
+  await page.goto(`${network.address}/beauty.html`, { waitUntil: "commit" });
+  await page.locator(".sections").getByText("Мои записи").click();
+  expect(await page.locator("[aria-current]").count()).toBe(0);
+  await expect(page.locator("[aria-current]")).toHaveText("Мои записи");
+  await expect(page.getByText("Предстоящих записей нет")).toBeVisible();
+  // the press has left no step: a reload or Back doesn't meet it again
+  await expect(page).toHaveURL(/beauty\.html$/);
+  await network.close();
+});

@@ -14,11 +14,23 @@ import { createVisits } from "./booking-visits";
 const looks: Record<ScreenName, string> = { catalog: "search", visits: "booked", manage: "master" };
 const isScreen = (name: string | null): name is ScreenName => name !== null && Object.hasOwn(looks, name);
 
+/** The tab that was pressed while the page still loaded: its link could only change the address. */
+function takeEarlyPress(): ScreenName | null {
+  const name = location.hash.slice(1);
+  if (!isScreen(name)) return null;
+  const [opened] = performance.getEntriesByType("navigation");
+  // the step of a press goes again, so that Back leaves the page at once
+  if (opened?.name.endsWith(location.hash))
+    history.replaceState(history.state, "", location.pathname + location.search);
+  else history.back();
+  return name;
+}
+
 async function start(base: BeautyPage): Promise<() => Promise<void>> {
   const { owner, content, guarded } = base;
   const main = content.parentElement as HTMLElement;
   const saved = lastScreen(owner);
-  let shown: ScreenName = isScreen(saved) ? saved : "catalog";
+  let shown: ScreenName = takeEarlyPress() ?? (isScreen(saved) ? saved : "catalog");
 
   const page: BookingPage = {
     ...base,
@@ -64,7 +76,8 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
 
   page.buttons({ again: loadScreen });
   for (const name of Object.keys(looks).filter(isScreen))
-    document.getElementById(name)?.addEventListener("click", () => {
+    document.getElementById(name)?.addEventListener("click", (event) => {
+      event.preventDefault();
       void guarded(async () => {
         openScreen(name);
         await loadScreen();
