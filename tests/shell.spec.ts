@@ -373,3 +373,37 @@ test.describe("on a phone", () => {
     await expect(bar).toBeVisible();
   });
 });
+
+test("the local review address leaves room for the bars of a phone", async ({ page, context, service }) => {
+  await service.signIn(context, "Анна");
+  const review = "http://localhost:8769";
+  const [session] = (await context.cookies()).filter(({ httpOnly }) => httpOnly);
+  await context.addCookies([{ name: session?.name ?? "", value: session?.value ?? "", url: review }]);
+  // the port may be taken on this machine
+  await context.route(`${review}/**`, async (route) => {
+    const response = await route.fetch({
+      url: route.request().url().replace(review, `http://127.0.0.1:${service.port}`),
+    });
+    await route.fulfill({ response });
+  });
+  for (const [address, room] of [
+    [review, [28, 34]],
+    [service.address, [0, 0]],
+  ] as const) {
+    for (const size of [
+      { width: 390, height: 844 },
+      { width: 1280, height: 800 },
+    ]) {
+      await page.setViewportSize(size);
+      await openApp(page, { address });
+      await page.waitForSelector("[data-quilba-settled]", { state: "attached" });
+      const boxOf = async (part: string) => (await page.locator(part).boundingBox()) ?? { y: 0, height: 0 };
+      await expect
+        .poll(async () => {
+          const [head, bar] = [await boxOf(".top"), await boxOf(".bottom")];
+          return [head.y, size.height - bar.y - bar.height];
+        })
+        .toEqual(room);
+    }
+  }
+});
