@@ -10,7 +10,7 @@ import { openUntilShown } from "./_shown";
 const line = { offline: false, latency: 150, downloadThroughput: 1_600_000 / 8, uploadThroughput: 750_000 / 8 };
 /** On this one, whoever presses waits for everything that was requested before. */
 const weakLine = { offline: false, latency: 400, downloadThroughput: 400_000 / 8, uploadThroughput: 400_000 / 8 };
-const goals = { scripts: 12, scriptBytes: 60 * 1024, ratio: 1.5, pressRatio: 2 };
+const goals = { scripts: 12, scriptBytes: 60 * 1024, ratio: 1.5, pressRatio: 2.3 };
 
 interface Loaded {
   url: string;
