@@ -253,6 +253,9 @@ test("Escape and the browser's Back first close what lies open: the menu, the se
       await leave();
       await expect(part).toBeHidden();
     }
+  await page.locator("#demoInboxSearchToggle").click();
+  await page.keyboard.press("Escape");
+  await expect(page.locator("#chatSearch")).toBeHidden();
   await expect(page.locator("#messageInput")).toBeVisible();
   await page.goBack();
   await expect(page.locator("#messageInput")).toHaveCount(0);

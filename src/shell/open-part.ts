@@ -1,7 +1,8 @@
 /** The buttons that close what lies open over a screen: the menu of the header, the search, a selection of messages. */
 const closers = [
   ".header-actions[open] > summary",
-  '.messenger:not(.open) #demoInboxSearchToggle[aria-expanded="true"]',
+  // beside a conversation only while somebody is in it
+  '.messenger:is(:not(.open), :has(#chatSearch:focus)) #demoInboxSearchToggle[aria-expanded="true"]',
   '.messenger.open [data-selection="cancel"]:enabled',
 ].join();
 
