@@ -79,6 +79,21 @@ test("whoever joins from the search is in the conversation", async ({ newcomer: 
   await inChat(page, "Сад и огород");
 });
 
+test("an answer to a listing waits in it", async ({ newcomer: page }) => {
+  await page.evaluate(() => {
+    location.hash = "market";
+  });
+  await page.locator("[data-listing]").first().click();
+  const comment = page.locator("#commentForm textarea");
+  await comment.fill("Ещё продаёте?");
+  await page.locator("#commentForm [type=submit]").click();
+  await fillProfile(page);
+  await expect(comment).toHaveValue("Ещё продаёте?", { timeout: 30_000 });
+  await page.locator("#commentForm [type=submit]").click();
+  await expect(comment).toHaveValue("");
+  await expect(page.locator("#modal")).toContainText("Ещё продаёте?");
+});
+
 test("the hour at the master is asked about again, and booked", async ({ newcomer: page }) => {
   await page.goto(`${new URL(page.url()).origin}/beauty.html`);
   const offer = page.locator(".offer").first();

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { OwnProfile } from "../app/app";
 import { testApp, testState } from "../app/app-testing";
 import { ApiError, readFailed } from "../kit/request-json";
 import type { Listing } from "../model/listing";
@@ -67,7 +68,7 @@ const answer = async (path: string): Promise<unknown> =>
 const read = vi.fn(answer);
 const notice = vi.fn();
 const refreshed = vi.fn(async () => undefined);
-const state = testState("anna", { route: "market" });
+const state = testState("anna", { route: "market", me: { id: "anna", profile: { name: "Анна" } as OwnProfile } });
 
 beforeEach(() => {
   document.body.innerHTML = `<dialog><div id="modalBody"></div></dialog>`;

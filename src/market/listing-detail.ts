@@ -1,3 +1,4 @@
+import { createProfileNeed } from "../account/profile-need";
 import type { App } from "../app/app";
 import { openLoadedPanel } from "../forms/loaded-panel";
 import { createServerList } from "../forms/server-list";
@@ -93,6 +94,7 @@ export async function listingDetail(app: App, id: string): Promise<void> {
   const refresh = () => activity.refresh().catch(unheard);
   const showChange = (apply: (old: ListingActivity) => ListingActivity) =>
     activity.change(apply, async () => undefined);
+  const { needProfile } = createProfileNeed(app);
   const bound = new WeakSet<HTMLFormElement>();
   const replyTarget = `listing-reply:${id}`;
 
@@ -108,7 +110,11 @@ export async function listingDetail(app: App, id: string): Promise<void> {
         form,
         target: isReply ? replyTarget : `listing-comment:${id}`,
         next: { body: "" },
-        send: (answer) => api(isReply ? "listing-reply" : "listing-comment", { ...answer, listing: id }, owner),
+        async send(answer) {
+          // the text waits on the device, and stands in the listing that opens again
+          if (!needProfile(() => app.press({ listing: id }))) throw new Error("Сначала заполните профиль и город");
+          return api(isReply ? "listing-reply" : "listing-comment", { ...answer, listing: id }, owner);
+        },
         async onSent({ body = "", price = "" }) {
           const reply: ListingReply = { id: "", author: owner, name, price: Number(price), body, status: "pending" };
           await showChange((old) =>

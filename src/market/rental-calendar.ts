@@ -1,3 +1,4 @@
+import { createProfileNeed } from "../account/profile-need";
 import type { App } from "../app/app";
 import { createFormRun } from "../forms/form-run";
 import { keepRequest } from "../forms/kept-fields";
@@ -182,7 +183,10 @@ export async function rentalCalendar(
   await draft.opened;
 
   if (panel.isCurrent()) {
+    const { needProfile } = createProfileNeed(app);
     createFormRun(app.notice)("#rentalForm", async () => {
+      // the chosen days wait on the device
+      if (!needProfile(() => app.press({ rental: id }))) return;
       const { price } = availability;
       const days = [field("start"), field("end")];
       const { start, end } = valuesOf();
