@@ -22,4 +22,5 @@ function selectAudience(audience: string): void {
 
 for (const tab of tabs) tab.onclick = () => selectAudience(tab.dataset.audience ?? "");
 openTabsByArrows(tabs);
-selectAudience("personal");
+// a tab that was pressed while the page still loaded has the focus
+selectAudience(tabs.find((tab) => tab === document.activeElement)?.dataset.audience ?? "personal");

@@ -77,6 +77,8 @@ async function showTab(tab: string): Promise<void> {
 
 for (const button of buttons) button.onclick = () => showTab(button.dataset.tab ?? "");
 // a game goes on after a reload, also when its tab was opened by a button
-const wanted = gameHere() ? "kids" : (new URLSearchParams(location.search).get("tab") ?? "");
+const fromAddress = gameHere() ? "kids" : (new URLSearchParams(location.search).get("tab") ?? "");
+// a tab that was pressed while the page still loaded has the focus
+const wanted = buttons.find((button) => button === document.activeElement)?.dataset.tab ?? fromAddress;
 void showTab(Object.hasOwn(tabs, wanted) ? wanted : "adult");
 import("../offline/offline-client").catch(unheard);
