@@ -12,7 +12,7 @@ import { sameData } from "../kit/same-data";
 import { loadingText } from "../kit/screen-parts";
 import { serverNow } from "../kit/server-time";
 import { createBeautyFormBinding } from "./beauty-form-binding";
-import { type BeautyPage, startBeautyPage } from "./beauty-page";
+import { type BeautyPage, changeAddress, startBeautyPage } from "./beauty-page";
 import { type CrmOnlineVisit, readDetails, readState } from "./crm-records";
 import { bindRecordActions, isOwnChange } from "./crm-save";
 import { type CrmPage, type CrmSection, sections } from "./crm-sections";
@@ -175,11 +175,7 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
 
   function rememberPlace(): void {
     const { business, branch } = chosen;
-    const url = new URL(location.href);
-    url.searchParams.set("business", business);
-    if (branch) url.searchParams.set("branch", branch);
-    else url.searchParams.delete("branch");
-    history.replaceState(history.state, "", url);
+    changeAddress({ business, branch });
   }
 
   const [detailsOf, stateOf] = [recall(readDetails), recall(readState)];

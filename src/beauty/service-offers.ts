@@ -8,7 +8,7 @@ import { html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { money } from "../kit/money";
 import { sayFound } from "../kit/say";
-import type { BeautyPage } from "./beauty-page";
+import { type BeautyPage, changeAddress } from "./beauty-page";
 import { type FreeTime, type OfferedService, readFreeTimes, readServices, readVisits } from "./booking-records";
 import { createCardList, daysOf } from "./booking-screen";
 import { moment } from "./crm-parts";
@@ -42,15 +42,6 @@ function serviceCard(service: OfferedService, account: string, times?: readonly 
       <a class="text-button" href="/beauty-specialist.html?owner=${encodeURIComponent(owner)}">Статусы · посты · рилсы · объявления · вакансии</a>
       ${!isOwn && html`<button class="secondary" type="button" data-free="${id}" aria-describedby="offer-${id}">Свободное время</button><a class="text-button" href="/beauty-waitlist.html?service=${encodeURIComponent(id)}">Лист ожидания · предложить другой салон</a>`}
       <div class="times">${times && timesOf(times)}</div></div></article>`;
-}
-
-/** Sets these parts of the query in the address of the page; an empty one goes. */
-function changeAddress(parts: Record<string, string>): void {
-  const url = new URL(location.href);
-  for (const [name, value] of Object.entries(parts))
-    if (value) url.searchParams.set(name, value);
-    else url.searchParams.delete(name);
-  history.replaceState(history.state, "", url);
 }
 
 /** `onBooked` runs once an hour has been booked. */

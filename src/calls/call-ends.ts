@@ -35,7 +35,7 @@ const nameOf = (owner: string) => `${heldCall}${owner}-`;
  * can't call anybody. The service takes a repeat for what it is.
  */
 export function createCallEnds({ api, onHeard }: CallEndsOptions) {
-  const unheard = new Map<string, CallEnd>();
+  const untold = new Map<string, CallEnd>();
   const over = new Set<string>();
   const thisWindow = uuid();
 
@@ -51,7 +51,7 @@ export function createCallEnds({ api, onHeard }: CallEndsOptions) {
       if (status === 0 || status >= 500) return false;
     }
     // it may have been taken back meanwhile
-    if (unheard.delete(end.id)) onHeard(end.id);
+    if (untold.delete(end.id)) onHeard(end.id);
     return true;
   }
 
@@ -64,27 +64,27 @@ export function createCallEnds({ api, onHeard }: CallEndsOptions) {
 
     async tell(end: CallEnd): Promise<void> {
       const { id } = end;
-      const isBeingTold = unheard.has(id);
+      const isBeingTold = untold.has(id);
       over.add(id);
-      unheard.set(id, end);
+      untold.set(id, end);
       if (isBeingTold) return;
       const begun = performance.now();
       for (let tries = 1; performance.now() - begun < longestMs; tries += 1) {
-        const next = unheard.get(id);
+        const next = untold.get(id);
         if (!next || (await say(next))) return;
         await pause(Math.min(tries * 1000, longestPauseMs));
       }
-      unheard.delete(id);
+      untold.delete(id);
     },
 
     /** Says everything once more without a pause: the page is going, or the user wants to call somebody else. */
     async tellNow(): Promise<void> {
-      await Promise.all([...unheard.values()].map(say));
+      await Promise.all([...untold.values()].map(say));
     },
 
     /** The user answers a call that he had declined. */
     takeBack(id: string): void {
-      unheard.delete(id);
+      untold.delete(id);
       over.delete(id);
     },
 

@@ -218,7 +218,7 @@ export function createDraftCopy(opening: DatingOpening) {
       try {
         const { pin } = opening;
         const newest = readDatingFields(await app.api("dating", { action: "open", pin }, owner));
-        saved = { ...newest, ...changes(newest, value).next };
+        saved = changes(newest, value).next;
         await opening.request({ action: "save", ...saved, pin });
       } catch (error) {
         // another window or device has set or changed the PIN: the text goes on behind the new one

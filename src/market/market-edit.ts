@@ -38,12 +38,12 @@ const editable = ({
   audiences,
   product_group,
   promotion_text,
-  ...more
+  property_role,
 }: Listing): Edit => ({
   title,
   body,
   price: String(price),
-  ...(category === "Недвижимость" && { property_role: more.property_role }),
+  ...(category === "Недвижимость" && { property_role }),
   audiences,
   product_group,
   promotion_text,

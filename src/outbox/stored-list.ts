@@ -2,19 +2,7 @@ import { isRecord } from "../kit/records";
 import type { FileDeparture } from "../store/file-departure";
 import type * as offlineStore from "../store/offline-store";
 
-/** The part of the device store that a queue needs. */
-export type DeviceStore = Pick<
-  typeof offlineStore,
-  | "offlineEpoch"
-  | "offlineIdentity"
-  | "loadSnapshot"
-  | "listSnapshots"
-  | "saveSnapshot"
-  | "saveBlobSnapshot"
-  | "removeSnapshot"
-  | "updateSnapshot"
-  | "updateSnapshots"
->;
+export type DeviceStore = offlineStore.DeviceStore;
 
 /** Gives the new list; undefined when there is nothing to change. It may run again when another window was faster. */
 export type EntriesChange<Entry> = (entries: readonly Entry[]) => readonly Entry[] | undefined;

@@ -169,6 +169,20 @@ export type OfflineStore = ReturnType<typeof createOfflineStore>;
 /** The part of the store that most features need: reading and changing records of the account. */
 export type RecordStore = Pick<OfflineStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshot">;
 
+/** What a queue needs. */
+export type DeviceStore = Pick<
+  OfflineStore,
+  | "offlineEpoch"
+  | "offlineIdentity"
+  | "loadSnapshot"
+  | "listSnapshots"
+  | "saveSnapshot"
+  | "saveBlobSnapshot"
+  | "removeSnapshot"
+  | "updateSnapshot"
+  | "updateSnapshots"
+>;
+
 export const {
   offlineEpoch,
   offlineOwner,

@@ -1,25 +1,12 @@
 import type { IdentityDevice } from "./device-record";
-import type { LoadedSnapshot, OfflineStore } from "./offline-store";
+import type { DeviceStore, LoadedSnapshot } from "./offline-store";
 import type { SnapshotChange, SnapshotStep } from "./snapshot-changes";
-
-type Written = Pick<
-  OfflineStore,
-  | "offlineEpoch"
-  | "offlineIdentity"
-  | "loadSnapshot"
-  | "listSnapshots"
-  | "saveSnapshot"
-  | "saveBlobSnapshot"
-  | "removeSnapshot"
-  | "updateSnapshot"
-  | "updateSnapshots"
->;
 
 /**
  * Stands in for a device without room while a queue sends one thing: it begins empty, and what is written goes with the
  * page. So whoever uses it may call nothing safe before the server has it.
  */
-export function createPassingDevice({ offlineIdentity }: IdentityDevice): Written {
+export function createPassingDevice({ offlineIdentity }: IdentityDevice): DeviceStore {
   const offlineEpoch = async () => (await offlineIdentity()).epoch;
   const records = new Map<string, unknown>();
   const valueAt = (path: string): unknown => records.get(path) ?? null;

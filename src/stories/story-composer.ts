@@ -32,6 +32,13 @@ import type { StoryPublication } from "./story-publication";
 import { createStoryPublisher, storyPublisher } from "./story-publisher";
 import type { StoryQueueEntry } from "./story-records";
 
+interface StoryToPublish {
+  owner: string;
+  form: HTMLFormElement;
+  material: Material;
+  values: StoryFormState;
+}
+
 /** «＋ Опубликовать»: a status is queued on the device, everything else goes straight to the server. */
 export function openSection(app: App) {
   const { state, notice, api, getOwner } = app;
@@ -41,12 +48,10 @@ export function openSection(app: App) {
   const formOf = ({ root }: Panel) => root.querySelector("#postForm") as HTMLFormElement;
 
   async function queueStory(
-    owner: string,
-    form: HTMLFormElement,
-    { file, clip }: Material,
-    values: StoryFormState,
-    [drafts, queue]: readonly [StoryDrafts, StoryPublication] = [demoStoryDrafts, publisher],
-  ) {
+    { owner, form, material: { file, clip }, values }: StoryToPublish,
+    drafts: StoryDrafts = demoStoryDrafts,
+    queue: StoryPublication = publisher,
+  ): Promise<StoryQueueEntry> {
     const { storyId: id = "", body, country, city, district, lat, lng, duration, allow_comments } = values;
     const draft = await drafts.save({
       owner,
@@ -62,15 +67,13 @@ export function openSection(app: App) {
   }
 
   /** A status that the device has no room for goes out at once. A film can't: making it small takes over the screen. */
-  async function publishInstead(
-    failure: unknown,
-    ...[owner, form, material, values]: [string, HTMLFormElement, Material, StoryFormState]
-  ): Promise<StoryQueueEntry> {
+  async function publishInstead(story: StoryToPublish, failure: unknown): Promise<StoryQueueEntry> {
+    const { owner, material } = story;
     if (!isOutOfRoom(failure) || (material.file && isStoryVideo(material.file))) throw failure;
     const store = createPassingDevice(offlineStore);
     const drafts = createDemoStoryDrafts(store);
     const passing = createStoryPublisher(app, { store, drafts });
-    const { id } = await queueStory(owner, form, material, values, [drafts, passing]);
+    const { id } = await queueStory(story, drafts, passing);
     const sent = await passing.send(owner, id).catch((error: unknown) => {
       throw takenNowhere(error);
     });
@@ -130,11 +133,10 @@ export function openSection(app: App) {
       await (await privacy).needSaved();
       if (!isCurrent()) throw accountChanged();
       if ((await claimDevice(offlineStore, owner)) === null) throw new Error("Не удалось открыть локальное хранилище");
-      const entry = await submit((values) =>
-        queueStory(owner, form, chosen, values).catch((error: unknown) =>
-          publishInstead(error, owner, form, chosen, values),
-        ),
-      );
+      const entry = await submit((values) => {
+        const story = { owner, form, material: chosen, values };
+        return queueStory(story).catch((error: unknown) => publishInstead(story, error));
+      });
       const isOut = entry.status === "published";
       if (isCurrent()) {
         panel.close();
