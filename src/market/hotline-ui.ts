@@ -131,6 +131,11 @@ export async function openHotline({ api, press, notice }: App, root: HTMLElement
   const openListing = (listing: string) => press({ listing }).catch((error: unknown) => notice(messageOf(error)));
   const banner = mountHotline({ root, open: openListing, offer: showHotlineTerms });
   life.own(banner.dispose);
-  // without an answer the line offers its place
-  banner.update(await api("listings/hotline").catch(orElse([])));
+  // until there is an answer the line offers its place
+  async function load(): Promise<void> {
+    const placements = await api("listings/hotline").catch(orElse(null));
+    if (placements) banner.update(placements);
+  }
+  life.listen(window, "quilba-online", load);
+  await load();
 }

@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { App } from "../app/app";
+import { createLifetime } from "../kit/lifetime";
 import { availableHotlineSlot, hotlinePlacementAt, hotlinePolicy } from "./hotline-policy";
-import { type HotlineOptions, mountHotline } from "./hotline-ui";
+import { type HotlineOptions, mountHotline, openHotline } from "./hotline-ui";
 
 const day = hotlinePolicy.durationMs;
 const start = 300_000 * 5_000_000;
@@ -101,4 +103,18 @@ test("it ends with the screen that it stands on", async () => {
   root.remove();
   await Promise.resolve();
   expect(vi.getTimerCount()).toBe(0);
+});
+
+test("a line that came without a network asks again once there is one, and keeps what it has when that fails", async () => {
+  const api = vi.fn().mockRejectedValue(new Error("offline"));
+  const life = createLifetime();
+  await openHotline({ api } as unknown as App, root, life);
+  expect(title()).toBe(offered);
+  api.mockResolvedValueOnce([paid(0, { title: "Кресло" })]);
+  for (const _ of ["back", "gone again"]) {
+    window.dispatchEvent(new Event("quilba-online"));
+    await vi.advanceTimersByTimeAsync(0);
+    expect(title()).toBe("Кресло");
+  }
+  life.end();
 });
