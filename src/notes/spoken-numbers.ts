@@ -40,6 +40,8 @@ const twoWords = new RegExp(`${whole([...tens, "двадцати"])}\\s+${whole(
 const inDigits = (word: string): string => digits.get(word) ?? word;
 
 function joinTens(all: string, ten: string, one: string): string {
+  // "без двадцати семь" is 6:40
+  if (ten === "двадцати" && cardinals.includes(one)) return all;
   const ending = inDigits(one);
   const value = Number.parseInt(ending, 10);
   return value > 0 && value < 10 ? `${Number(inDigits(ten)) + value}${ending.slice(1)}` : all;
