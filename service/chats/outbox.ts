@@ -59,10 +59,10 @@ export function routes(app: Hono<Env>, service: Service): void {
   app.post("/api/message-cancel", async (context) => {
     const { id: message, target, draftRevision } = await readBody(context);
     const id = idOf(message);
+    const [chat, revision] = [textOf(target, 200), textOf(draftRevision, 200)];
     const { account } = context.var;
     atomic(() => {
-      if (draftRevision && typeof draftRevision === "string")
-        endDraft(service, account, String(target), draftRevision.slice(0, 200));
+      if (revision) endDraft(service, account, chat, revision);
       run("insert or ignore into cancelled (account, message) values (?, ?)", account, id);
       if (one("select 1 from messages where id = ? and sender = ?", id, account)) deleteMessage(service, id);
     });

@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import type { App, OwnProfile } from "../app/app";
 import { testApp } from "../app/app-testing";
 import { tellFieldRules } from "../forms/field-rules";
-import { ApiError } from "../kit/request-json";
+import { ApiError, readFailed } from "../kit/request-json";
 import { createModal } from "../shell/modal";
 import { createTextDraftStore } from "../store/draft-store";
 import * as store from "../store/offline-store";
@@ -114,7 +114,7 @@ test("whoever comes for one field finds it unfolded, with the focus", async () =
 });
 
 test.each([
-  ["a broken line", 503, "Нет связи", false],
+  ["a broken line", 503, readFailed, false],
   ["a caption that the server refuses", 400, "Проверьте тип аккаунта и лимит сведений.", true],
 ])("%s is called by its name", async (_, status, text, isAtCaption) => {
   const fail = () => {

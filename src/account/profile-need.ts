@@ -1,4 +1,5 @@
 import type { App } from "../app/app";
+import { showField } from "../forms/field-error";
 import { createLifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
 
@@ -11,8 +12,7 @@ export function createProfileNeed({ state, notice, press }: Pick<App, "state" | 
     const needed = ["[name=nickname]", "[name=name]", ".territory-city"];
     const fields = needed.map((field) => document.querySelector<HTMLInputElement>(`#profileForm ${field}`));
     const missing = fields.find((field) => field?.value === "");
-    missing?.focus({ preventScroll: true });
-    missing?.scrollIntoView({ block: "center" });
+    if (missing) showField(missing);
   }
 
   /** Goes on once the profile is saved, unless its form is closed before. */

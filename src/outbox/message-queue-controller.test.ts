@@ -403,6 +403,15 @@ describe("a device without room", () => {
       expect([server.bodies().sort(), server.files.size]).toEqual([["Пока", "Привет"], 2]);
     });
 
+  test("says that a message was taken back, also after another sign-in", async () => {
+    const { server, write, store, owner } = await createTestDevice();
+    await store.parkOfflineOwner();
+    await store.activateOfflineOwner(owner, undefined, true);
+    clearUp = fillDevice();
+    await server.fetcher("/api/message-cancel", { method: "POST", body: JSON.stringify({ id: "draft-a" }) });
+    await expect(write("Привет", { revision: "draft-a" })).rejects.toThrow("Эта отправка отменена");
+  });
+
   test("gives the server's own reason for a refusal", async () => {
     const { server, write } = await createTestDevice();
     clearUp = fillDevice();

@@ -123,14 +123,12 @@ export function createMessageQueueController({
     return sendUnstored(message, transportFactory({ owner }), (sent) => clearDrafts(owner, epoch, [sent]));
   }
 
-  async function storeOrSend(message: OutgoingMessage) {
+  async function storeOrSend(message: OutgoingMessage, epoch: number) {
     try {
       const stored = await queue.enqueueNew(message);
-      if (stored) return { entry: stored, epoch: message.epoch ?? 0 };
-      const epoch = await captureEpoch(message.owner, message.epoch);
-      return { entry: await enqueueAgain(message, epoch), epoch };
+      return stored ?? (await enqueueAgain(message, await captureEpoch(message.owner, epoch)));
     } catch (error) {
-      return { entry: await sendInstead(message, error), epoch: message.epoch ?? 0 };
+      return sendInstead(message, error);
     }
   }
 
@@ -143,7 +141,8 @@ export function createMessageQueueController({
      */
     async enqueue(message: OutgoingMessage) {
       const { owner, scope, target } = message;
-      const { entry, epoch } = await storeOrSend(message);
+      const epoch = message.epoch ?? (await store.offlineEpoch());
+      const entry = await storeOrSend(message, epoch);
       if (!(await isCurrent(owner, epoch))) return { entry, cleanupPending: true };
       if (entry.status === "cancelled" || entry.status === "cancel_requested")
         throw new Error("Эта отправка отменена. Измените сообщение, чтобы создать новую отправку.");
