@@ -79,7 +79,7 @@ test("what can't be booked isn't offered", async () => {
 
 test("a master knows who comes: a new account has a name first", async () => {
   world.service.run("update accounts set profile = null where id = ?", anna?.account);
-  expect(await post(anna, "book", { id: "b1", slot: "s1" })).toMatch(/^422 Сначала заполните профиль/);
+  expect(await post(anna, "book", { id: "b1", slot: "s1" })).toBe("422 profile-needed");
   expect(await visitsOf(vera)).toEqual([]);
 });
 
@@ -88,7 +88,7 @@ test("a client knows to whom he comes: a master has a name before he offers anyt
     world.service.run("update accounts set profile = ? where id = ?", profile, boris?.account);
   name(null);
   const shave = { id: "shave", title: "Бритьё", duration: 30, price: 900 };
-  expect(await post(boris, "services", shave)).toMatch(/^422 Сначала заполните профиль/);
+  expect(await post(boris, "services", shave)).toBe("422 profile-needed");
   name('{"name":"Борис"}');
   expect(await post(boris, "services", shave)).toBe("ok");
 });

@@ -1,6 +1,7 @@
 import { withDeadline } from "./deadline";
 import { demoOfflineRequest } from "./demo-offline-request";
 import { reportFault } from "./faults";
+import { lackHeader } from "./may-lack";
 import { measureDemoRead } from "./read-timing";
 import { messageOf, statusOf } from "./records";
 import { serverTime } from "./server-time";
@@ -59,8 +60,9 @@ export async function requestJson(
     const response = await fetcher(url, { ...options, signal });
     // a file of the app may come from a cache, with the time of its download
     if (/^\/(api|auth)\//.test(url)) serverTime.follow(response, askedAt);
-    // neither No Content nor Not Modified has a body
-    if (response.status === 204 || response.status === 304) return { response, data: undefined };
+    // an empty answer proves nothing, except to somebody who has said that there may be none
+    const isLack = response.status === 204 && new Headers(options.headers).has(lackHeader);
+    if (isLack || response.status === 304) return { response, data: undefined };
     try {
       return { response, data: (await response.json()) as unknown };
     } catch (error) {

@@ -48,6 +48,7 @@ for (const [name, answer, body, expected] of [
   ["a refusal", () => json({ error: "Нельзя" }, 403), undefined, { message: "Нельзя", status: 403 }],
   ["a refusal without words", () => json({}, 500), undefined, { message: "Не удалось загрузить данные", status: 500 }],
   ["an HTML page on a read", () => new Response("<p>"), undefined, { message: unreachable }],
+  ["an empty reply on a read", () => new Response(null, { status: 204 }), undefined, { message: unreachable }],
   ["an empty reply on a write", () => new Response(null, { status: 204 }), {}, { message: uncertain }],
   ["silence on a read", silence, undefined, { message: unreachable }],
   ["silence on a write", silence, {}, { message: uncertain }],
