@@ -7,13 +7,25 @@ import type { IncomingCall } from "./incoming-call";
 
 afterEach(() => vi.useRealTimers());
 
+const settings = { config: { enabled: true } as CallConfig, owner: "anna", readAt: 0 };
+
+/** Begins to ask for the calls of Anna. `core`: what differs from a page in which nothing happens. */
+function startPoll(core: object, now?: () => number) {
+  const quiet = { getOwner: () => "anna", getJob: () => null, ring: { stop() {} }, phase() {}, notice() {} };
+  const poll = createCallPoll({
+    core: { ...quiet, ...core } as unknown as CallCore,
+    calls: {} as IncomingCall,
+    getSettings: () => settings,
+    now,
+  });
+  poll.start();
+  return poll;
+}
+
 test("a phone that sets its clock back goes on asking who calls", async () => {
   vi.useFakeTimers({ now: 7_200_000 });
   const readSignal = vi.fn(async () => ({ items: [] }));
-  const core = { getOwner: () => "anna", getJob: () => null, readSignal } as unknown as CallCore;
-  const settings = { config: { enabled: true } as CallConfig, owner: "anna", readAt: 0 };
-  const poll = createCallPoll({ core, calls: {} as IncomingCall, getSettings: () => settings });
-  poll.start();
+  const poll = startPoll({ readSignal });
   await vi.advanceTimersByTimeAsync(4000);
   vi.setSystemTime(3_600_000);
   readSignal.mockClear();
@@ -26,23 +38,12 @@ test("who is being called is asked for twice a second, also when a beat was late
   vi.useFakeTimers({ now: 0 });
   const job = { id: "call", owner: "anna", outgoing: true, answer: false } as CallJob;
   const askedAt: number[] = [];
-  const core = {
-    getOwner: () => "anna",
-    getJob: () => job,
-    async readSignal() {
-      askedAt.push(Date.now());
-      return { items: [{ id: "call", status: "ringing" }] };
-    },
-  } as unknown as CallCore;
-  const settings = { config: { enabled: true } as CallConfig, owner: "anna", readAt: 0 };
+  async function readSignal() {
+    askedAt.push(Date.now());
+    return { items: [{ id: "call", status: "ringing" }] };
+  }
   let lateMs = 3;
-  const poll = createCallPoll({
-    core,
-    calls: {} as IncomingCall,
-    getSettings: () => settings,
-    now: () => Date.now() + lateMs,
-  });
-  poll.start();
+  const poll = startPoll({ getJob: () => job, readSignal }, () => Date.now() + lateMs);
   lateMs = 0;
   await vi.advanceTimersByTimeAsync(1600);
   poll.stop();
@@ -54,18 +55,8 @@ test("an answer without a list ends no talk, one in which the call has ended doe
   const job = { id: "call", owner: "anna", outgoing: true, answer: false } as CallJob;
   const finish = vi.fn();
   let answer: unknown = { items: [{ id: "call", status: "active" }] };
-  const core = {
-    getOwner: () => "anna",
-    getJob: () => job,
-    readSignal: async () => answer,
-    ring: { stop() {} },
-    phase() {},
-    notice() {},
-    finish,
-  } as unknown as CallCore;
-  const settings = { config: { enabled: true } as CallConfig, owner: "anna", readAt: 0 };
-  const poll = createCallPoll({ core, calls: {} as IncomingCall, getSettings: () => settings });
-  poll.start();
+  const readSignal = async () => answer;
+  const poll = startPoll({ getJob: () => job, readSignal, finish });
   for (answer of [{}, null, { items: null }]) {
     await vi.advanceTimersByTimeAsync(2000);
     expect(finish).not.toHaveBeenCalled();
@@ -86,18 +77,8 @@ test.each<[string, Partial<CallJob>, boolean]>([
   const finish = vi.fn(async () => {
     job = null;
   });
-  const core = {
-    getOwner: () => "anna",
-    getJob: () => job,
-    readSignal: async () => Promise.reject(new Error("no connection")),
-    ring: { stop() {} },
-    phase() {},
-    notice() {},
-    finish,
-  } as unknown as CallCore;
-  const settings = { config: { enabled: true } as CallConfig, owner: "anna", readAt: 0 };
-  const poll = createCallPoll({ core, calls: {} as IncomingCall, getSettings: () => settings });
-  poll.start();
+  const readSignal = async () => Promise.reject(new Error("no connection"));
+  const poll = startPoll({ getJob: () => job, readSignal, finish });
   await vi.advanceTimersByTimeAsync(20_000);
   poll.stop();
   expect(finish).toHaveBeenCalledExactlyOnceWith(isTold);
