@@ -1,17 +1,10 @@
 import type { Page } from "@playwright/test";
 import { welcome } from "../service/samples/samples";
+import { enlarge, overlaps } from "./reading";
 import { expect, openApp, test } from "./service";
 
 const longWord = "Превысокомногорассмотрительствующий";
 const longTitle = "Сверхдоброжелательносадоводческое";
-
-/** What a browser does when its reader asks for larger text. */
-const enlarge = (page: Page, size: number) =>
-  page.addInitScript((percent) => {
-    document.addEventListener("DOMContentLoaded", () => {
-      document.documentElement.style.fontSize = `${percent}%`;
-    });
-  }, size);
 
 /** What stands beyond the side of the screen, or lost its lower lines. */
 const cutOff = (page: Page) =>
@@ -202,3 +195,30 @@ test("at a desk, every page behind the header menu stands in one frame", async (
     expect(await box(".top"), address).toEqual({ x: rail?.width, y: 0, width: 1280 - (rail?.width ?? 0), height });
   }
 });
+
+for (const [width, height, size] of [
+  [390, 844, 200],
+  [1280, 800, 150],
+] as const)
+  test(`no words lie over others at ${width} × ${height} with text at ${size} %`, async ({
+    page,
+    context,
+    service,
+  }) => {
+    await page.setViewportSize({ width, height });
+    const anna = await service.signIn(context, "Анна Петрова");
+    service.change((own) => own.atomic(() => welcome(own, anna)));
+    await enlarge(page, size);
+    for (const [address, shown] of [
+      ["/app#chats", ".chat-row"],
+      ["/app#feed", ".post"],
+      ["/app#people", ".person"],
+      ["/app#groups", ".community"],
+      ["/app#calls", "[data-call-people] button"],
+      ["/contacts.html", ".contact"],
+    ] as const) {
+      await page.goto(`${service.address}${address}`);
+      await expect(page.locator(shown).first()).toBeVisible();
+      expect(await overlaps(page), address).toEqual([]);
+    }
+  });
