@@ -245,7 +245,7 @@ test("screens and dialogs have names, and keys do what they promise", async ({ a
     await anna.getByRole("button", { name: "Действия с сообщением" }).press("Enter");
     const menu = anna.getByRole("dialog", { name: "Сообщение" });
     await menu.getByRole("button", { name: "Выбрать сообщение" }).press("Enter");
-    await expect(box).toBeVisible();
+    await expect(box).toHaveAccessibleDescription("Привет");
   }
   await pickMessages();
   await box.press("Escape");
@@ -264,17 +264,41 @@ test("screens and dialogs have names, and keys do what they promise", async ({ a
   await expect(boris.getByRole("tab", { selected: true })).toBeFocused();
 });
 
+/** Buttons and links of a screen that can't be told from each other by ear. */
+async function findEqual(page: Page): Promise<string[]> {
+  const devTools = await page.context().newCDPSession(page);
+  const { result } = await devTools.send("Runtime.evaluate", { expression: "document.querySelector('main')" });
+  const { nodes } = await devTools.send("Accessibility.queryAXTree", { objectId: result.objectId ?? "" });
+  const heard = nodes
+    .filter(({ role, ignored }) => !ignored && ["button", "link"].includes(role?.value))
+    .map(({ name, description }) => `${name?.value} · ${description?.value ?? ""}`);
+  return heard.filter((text, index) => heard.indexOf(text) !== index);
+}
+
 test("equal buttons say what they are about", async ({ boris, service }) => {
+  service.change(({ run }) => {
+    const boris = "(select id from accounts where profile ->> 'name' = 'Борис')";
+    run(`insert into notebooks values ('home', ${boris}, 'Дом', 1)`);
+    for (const body of ["Купить хлеб", "Починить кран"])
+      run(
+        `insert into notes (id, owner, notebook, body, created, updated) values (?, ${boris}, 'home', ?, 1, 1)`,
+        body.replace(" ", "-"),
+        body,
+      );
+  });
   for (const [address, name, about] of [
     ["app#people", "Написать", "Илья Громов"],
     ["app#groups", "Посмотреть и вступить", "Кружок по интересам"],
     ["app#vb", "Подписаться", "Тимур Сафин"],
+    ["app#jobs", "Подробнее", "Пеший курьер"],
+    ["app#notebook", "В архив", "Купить хлеб"],
     ["beauty.html", "Свободное время", "Стрижка и укладка"],
   ] as const) {
     await boris.goto("about:blank");
     await boris.goto(`${service.address}/${address}`);
     const described = boris.getByRole("button", { name, description: about });
     await expect(described.first(), address).toBeVisible();
+    expect(await findEqual(boris), address).toEqual([]);
   }
 });
 

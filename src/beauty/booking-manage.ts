@@ -35,7 +35,7 @@ function stateOf({ start, isOpen, isBooked, isTaken }: OwnTime): string {
 const timeLine = (time: OwnTime): Markup => {
   const { id, title, start, isOpen, isBooked } = time;
   return html`
-  <p><b>${title}</b><i> · </i><span>${moment(start)} · ${stateOf(time)}${isBooked && " · Есть подтверждённая запись"}</span>${isOpen && html`<button class="text-button" type="button" data-close-time="${id}">Закрыть<span class="unseen"> для новых записей</span></button>`}</p>`;
+  <p><b id="time-${id}">${title}</b><i> · </i><span id="when-${id}">${moment(start)} · ${stateOf(time)}${isBooked && " · Есть подтверждённая запись"}</span>${isOpen && html`<button class="text-button" type="button" data-close-time="${id}" aria-describedby="time-${id} when-${id}">Закрыть<span class="unseen"> для новых записей</span></button>`}</p>`;
 };
 
 const offersScreen = ({ services, times }: Offers): Markup => html`

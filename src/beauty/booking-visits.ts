@@ -40,14 +40,15 @@ function visitCard(visit: BookedVisit, account: string, now = serverNow()): Mark
   const isMaster = visit.master === account;
   const word = reviewWord(visit, isMaster);
   const isOpen = status === "confirmed" && !visit.isLocked;
-  return html`<article class="card booking" data-visit="${id}"><h3>${title}</h3><p>${moment(start)} · ${money(price)}</p>
+  const about = html`aria-describedby="visit-${id} when-${id}"`;
+  return html`<article class="card booking" data-visit="${id}"><h3 id="visit-${id}">${title}</h3><p id="when-${id}">${moment(start)} · ${money(price)}</p>
     <p>Мастер: ${masterName} · Клиент: ${clientName}<i> · </i>${state(status, statuses[status])}</p>
     ${review && html`<p>Оценка: ${rating}/5 · ${review}</p>${photo(visit.reviewPhoto, "Фото к отзыву")}`}
     ${reply && html`<p>Ответ мастера: ${reply}</p>${photo(visit.replyPhoto, "Фото мастера")}`}
-    <div class="text-actions"><button class="text-button" type="button" data-talk="${id}">Переписка по записи</button>
-      ${isOpen && isMaster && end <= now && html`<button class="text-button" type="button" data-complete="${id}">Визит завершён</button>`}
-      ${word && html`<button class="text-button" type="button" data-review="${id}">${word}</button>`}
-      ${isOpen && html`<button class="text-button danger" type="button" data-revoke="${id}">Отменить</button>`}</div></article>`;
+    <div class="text-actions"><button class="text-button" type="button" data-talk="${id}" ${about}>Переписка по записи</button>
+      ${isOpen && isMaster && end <= now && html`<button class="text-button" type="button" data-complete="${id}" ${about}>Визит завершён</button>`}
+      ${word && html`<button class="text-button" type="button" data-review="${id}" ${about}>${word}</button>`}
+      ${isOpen && html`<button class="text-button danger" type="button" data-revoke="${id}" ${about}>Отменить</button>`}</div></article>`;
 }
 
 /** What the form of a review can change, with the names of its call. Only a client rates; not everybody chooses a photo. */

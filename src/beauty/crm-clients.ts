@@ -14,7 +14,7 @@ export const clients: CrmPart = {
       visits.set(payload.client, (visits.get(payload.client) ?? 0) + 1);
     const clientRow = (client: CrmRecord) =>
       row(view, client, [
-        what(textOf(client.payload.name)),
+        what(textOf(client.payload.name), client.id),
         fact(textOf(client.payload.phone)),
         html`<td class="sum" data-head="Визиты">${visits.get(client.id) ?? 0}</td>`,
         fact(client.payload.marketingConsent === true ? "Получено" : "Нет", "Рекламное согласие"),
@@ -45,7 +45,7 @@ export const promotion: CrmPart = {
     const rows = view.ofKind("promotion").map((one) => {
       const status = textOf(one.payload.status);
       return row(view, one, [
-        what(textOf(one.payload.title)),
+        what(textOf(one.payload.title), one.id),
         fact(textOf(one.payload.body)),
         fact(state(promotionStates[status] ?? status, promotionStatuses.find(([id]) => id === status)?.[1] ?? status)),
         deeds(actions(one)),

@@ -1,7 +1,7 @@
 import { ask, openDialog } from "../kit/dialogs";
 import { html, type Markup } from "../kit/html";
 import { isRecord, recordsOf, textOf } from "../kit/records";
-import { choice, deeds, fact, input, longTable, moment, noRecords, state, table, what } from "./crm-parts";
+import { about, choice, deeds, fact, input, longTable, moment, noRecords, state, table, what } from "./crm-parts";
 import type { CrmPage, CrmPart } from "./crm-sections";
 import { type CrmView, recordOptions } from "./crm-view";
 
@@ -44,7 +44,7 @@ const readDocuments = (reply: Record<string, unknown>): CrmDocument[] =>
 const stateName = ({ isReviewed }: CrmDocument): string => (isReviewed ? "Проверен сотрудником" : "Черновик");
 
 const documentDeeds = ({ id, isReviewed }: CrmDocument): Markup =>
-  html`<button class="icon-only" type="button" data-icon="print" data-doc-print="${id}" title="Открыть для печати">Открыть для печати</button>${!isReviewed && html`<button class="icon-only" type="button" data-icon="check" data-doc-review="${id}" title="Отметить проверенным">Отметить проверенным</button>`}`;
+  html`<button class="icon-only" type="button" data-icon="print" data-doc-print="${id}" ${about(id)} title="Открыть для печати">Открыть для печати</button>${!isReviewed && html`<button class="icon-only" type="button" data-icon="check" data-doc-review="${id}" ${about(id)} title="Отметить проверенным">Отметить проверенным</button>`}`;
 
 const canWrite = (view: CrmView, templates: readonly DocumentTemplate[]): boolean =>
   templates.length > 0 && recordOptions(view, "client").length > 0;
@@ -60,7 +60,7 @@ const documentsCard = (
     ["Дата", "Документ", "Клиент", "Состояние", ""],
     papers,
     (paper) =>
-      html`<tr>${fact(moment(paper.created))}${what(paper.title)}${fact(view.name(paper.client))}${fact(state(paper.isReviewed ? "confirmed" : "draft", stateName(paper)))}${deeds(documentDeeds(paper))}</tr>`,
+      html`<tr>${fact(moment(paper.created), "", paper.id)}${what(paper.title, paper.id)}${fact(view.name(paper.client))}${fact(state(paper.isReviewed ? "confirmed" : "draft", stateName(paper)))}${deeds(documentDeeds(paper))}</tr>`,
     { nothing: canWrite(view, templates) ? undefined : noRecords },
   )}
   <p class="hint">Показаны последние 200 экземпляров выбранного объекта. Электронная подпись и медицинские формы здесь не подключены.</p></section>`;

@@ -5,6 +5,7 @@ import { localDateInput } from "../kit/local-time";
 import { textOf } from "../kit/records";
 import { serverNow } from "../kit/server-time";
 import {
+  about,
   actions,
   choice,
   deeds,
@@ -47,7 +48,7 @@ const visitStatuses: readonly Choice[] = [
 
 /** A visit can be completed once it has begun. */
 const onlineActions = (id: string, start: number): Markup =>
-  html`${start <= serverNow() && html`<button class="text-button" type="button" data-icon="check" data-online="${id}" data-action="complete" title="Завершить">Завершить</button>`}<button class="text-button danger" type="button" data-icon="close" data-online="${id}" data-action="cancel" title="Отменить">Отменить</button>`;
+  html`${start <= serverNow() && html`<button class="text-button" type="button" data-icon="check" data-online="${id}" ${about(id)} data-action="complete" title="Завершить">Завершить</button>`}<button class="text-button danger" type="button" data-icon="close" data-online="${id}" ${about(id)} data-action="cancel" title="Отменить">Отменить</button>`;
 
 function buttonsOf({ id, payload, record }: JournalRow): Markup | string {
   if (record) return actions(record);
@@ -61,7 +62,7 @@ function visitRow(view: CrmView, { payload, record, id }: JournalRow, day: strin
   const [client, service, staff] = record
     ? [view.name(payload.client), view.name(payload.service), view.name(payload.staff)]
     : [textOf(payload.clientName), textOf(payload.title), textOf(payload.staffName)];
-  return html`<tr data-row="${id}" class="${day && "day"}${isSelected && " selected"}"${isToday && html` aria-current="date"`}>${fact(moment(payload.start))}${what(client)}${fact(
+  return html`<tr data-row="${id}" class="${day && "day"}${isSelected && " selected"}"${isToday && html` aria-current="date"`}>${fact(moment(payload.start), "", id)}${what(client, id)}${fact(
     html`${service}<small>${staff}</small>`,
   )}${sum(kopecks(Number(payload.price)))}${fact(
     html`${state(payload.status, status)}${!record && html`<span class="badge">Онлайн</span>`}`,
@@ -176,8 +177,8 @@ export const schedule: CrmPart = {
     const shifts = view.ofKind("schedule").filter(({ payload }) => isInMonth(payload.start, view.place.month));
     const shiftRow = (shift: CrmRecord) =>
       row(view, shift, [
-        what(view.name(shift.payload.staff)),
-        fact(moment(shift.payload.start)),
+        what(view.name(shift.payload.staff), shift.id),
+        fact(moment(shift.payload.start), "", shift.id),
         fact(moment(shift.payload.end)),
         deeds(actions(shift)),
       ]);
@@ -185,7 +186,7 @@ export const schedule: CrmPart = {
       .ofKind("resource")
       .map((resource) =>
         row(view, resource, [
-          what(textOf(resource.payload.title)),
+          what(textOf(resource.payload.title), resource.id),
           fact(resourceKinds.find(([id]) => id === resource.payload.type)?.[1] ?? ""),
           deeds(actions(resource)),
         ]),
@@ -197,6 +198,7 @@ export const schedule: CrmPart = {
         canAdd
           ? mainForms(view, {
               kind: "schedule",
+              adds: "смену",
               fields: html`${choice("staff", "Сотрудник", staffOptions(view))}
                 ${input("start", "Начало смены", "datetime-local", "required")}
                 ${input("end", "Конец смены", "datetime-local", "required")}`,
@@ -206,6 +208,7 @@ export const schedule: CrmPart = {
       <section class="card"><h2>Ресурсы</h2>${table(["Ресурсы", "Вид", ""], resourceRows)}</section>
       ${moreForms(view, {
         kind: "resource",
+        adds: "ресурс",
         fields: html`${input("title", "Название", "text", html`required maxlength="120"`)}
           ${choice("type", "Вид", resourceKinds)}`,
       })}

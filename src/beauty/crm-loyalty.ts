@@ -3,7 +3,7 @@ import { shortDate } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { isRecord, recordsOf, textOf } from "../kit/records";
 import { serverNow } from "../kit/server-time";
-import { choice, deeds, fact, input, longTable, moment, noRecords, state, sum, table, what } from "./crm-parts";
+import { about, choice, deeds, fact, input, longTable, moment, noRecords, state, sum, table, what } from "./crm-parts";
 import type { CrmPage, CrmPart } from "./crm-sections";
 import { type CrmView, recordOptions } from "./crm-view";
 import { type WalletKind, walletAmount, walletKinds, walletNames } from "./wallet-kinds";
@@ -60,7 +60,7 @@ const nameOf = ({ kind, title }: LoyaltyWallet): string => `${walletNames[kind]}
 
 const freezing = ({ id, kind, isFrozen }: LoyaltyWallet): Markup | string =>
   kind === "package"
-    ? html`<button class="text-button" type="button" data-wallet-state="${id}" data-value="${isFrozen ? "active" : "frozen"}">${isFrozen ? "Разморозить" : "Заморозить"}</button>`
+    ? html`<button class="text-button" type="button" data-wallet-state="${id}" ${about(id)} data-value="${isFrozen ? "active" : "frozen"}">${isFrozen ? "Разморозить" : "Заморозить"}</button>`
     : "";
 
 const amountField = (name: string, label: string): Markup =>
@@ -152,7 +152,7 @@ export const loyaltyPanel: CrmPart = {
         ["Клиент", "Тип / название", ">Остаток", "Срок", "Статус", ""],
         wallets,
         (wallet) =>
-          html`<tr>${what(view.name(wallet.client))}${fact(nameOf(wallet))}${sum(walletAmount(wallet.kind, wallet.balance))}${fact(shortDate(wallet.expires), "Срок")}${fact(stateOf(wallet))}${deeds(freezing(wallet))}</tr>`,
+          html`<tr>${what(view.name(wallet.client), wallet.id)}${fact(nameOf(wallet), "", wallet.id)}${sum(walletAmount(wallet.kind, wallet.balance))}${fact(shortDate(wallet.expires), "Срок")}${fact(stateOf(wallet))}${deeds(freezing(wallet))}</tr>`,
       )}
       ${issueForm(view)}${wallets.length > 0 && moveForm(view, wallets)}
       <details><summary>Последние операции</summary>${table(["Дата", "Счёт", ">Движение", "Основание"], readMoves(view.loyalty).map(moveRow), noRecords)}</details></section>`;

@@ -7,7 +7,20 @@ import { readFresh } from "../kit/fresh-read";
 import { html, type Markup } from "../kit/html";
 import { isRecord, recordsOf, textOf } from "../kit/records";
 import { amount, inUnits } from "../kit/thousandths";
-import { choice, deeds, fact, input, kopecks, longTable, moment, noRecords, sum, table, what } from "./crm-parts";
+import {
+  about,
+  choice,
+  deeds,
+  fact,
+  input,
+  kopecks,
+  longTable,
+  moment,
+  noRecords,
+  sum,
+  table,
+  what,
+} from "./crm-parts";
 import type { CrmPage, CrmPart } from "./crm-sections";
 import { type CrmView, recordOptions } from "./crm-view";
 import { readItems, type StockItem } from "./stock-records";
@@ -176,9 +189,12 @@ function technicalCards(view: CrmView, { items, recipes }: CrmMaterials): Markup
   const services = recipeServices(view);
   const titles = new Map(services);
   const rows = recipes.map(
-    (recipe, index) => html`<tr>${what(titles.get(keyOf(recipe)) ?? "Услуга недоступна")}${fact(recipe.item_title)}
+    (
+      recipe,
+      index,
+    ) => html`<tr>${what(titles.get(keyOf(recipe)) ?? "Услуга недоступна", `recipe${index}`)}${fact(recipe.item_title, "", `recipe${index}`)}
       ${fact(amount(recipe.quantity, recipe.unit), "Норма")}${fact(kopecks(recipe.unit_cost), "За единицу")}
-      ${deeds(html`<button class="icon-only" type="button" data-icon="edit" data-recipe-edit="${index}" title="Изменить">Изменить</button><button class="icon-only danger" type="button" data-icon="trash" data-recipe-remove="${index}" title="Убрать из техкарты">Убрать из техкарты</button>`)}</tr>`,
+      ${deeds(html`<button class="icon-only" type="button" data-icon="edit" data-recipe-edit="${index}" ${about(`recipe${index}`)} title="Изменить">Изменить</button><button class="icon-only danger" type="button" data-icon="trash" data-recipe-remove="${index}" ${about(`recipe${index}`)} title="Убрать из техкарты">Убрать из техкарты</button>`)}</tr>`,
   );
   const canAdd = services.length > 0 && items.length > 0;
   return html`<section class="card"><h2>Техкарты процедур</h2>

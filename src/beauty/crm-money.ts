@@ -55,7 +55,7 @@ export const finance: CrmPart = {
     const moneyRow = (record: CrmRecord) =>
       row(view, record, [
         fact(textOf(record.payload.date)),
-        what(textOf(record.payload.title)),
+        what(textOf(record.payload.title), record.id),
         fact(textOf(record.payload.category)),
         sum(`${record.kind === "income" ? "+" : "−"}${kopecks(Number(record.payload.amount))}`),
         deeds(actions(record)),
@@ -69,8 +69,8 @@ export const finance: CrmPart = {
       ${longTable("money", ["Дата", "Операция", "Статья", ">Сумма", ""], [...incomes, ...expenses], moneyRow)}
       ${mainForms(
         view,
-        { kind: "income", fields: cashFields() },
-        { kind: "expense", fields: cashFields(html` placeholder="Расход"`), icon: "minus" },
+        { kind: "income", adds: "поступление", fields: cashFields() },
+        { kind: "expense", adds: "расход", fields: cashFields(html` placeholder="Расход"`), icon: "minus" },
       )}`;
   },
 };
@@ -85,7 +85,7 @@ export const salary: CrmPart = {
       // rounds half a kopeck up
       const pay = Number(fixed) + Math.floor((volume * Number(percent) + 50) / 100);
       return row(view, rule, [
-        what(view.name(staff)),
+        what(view.name(staff), rule.id),
         fact(kopecks(Number(fixed)), "Ставка"),
         fact(`${Number(percent)}%`, "Процент от выполненных услуг"),
         sum(kopecks(pay)),

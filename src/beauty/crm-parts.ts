@@ -17,12 +17,18 @@ export function moment(value: unknown): Markup {
   return html`<time><span>${shortDate(ms)}</span><i>, </i><b>${clock(ms)}</b><i>:${seconds}</i></time>`;
 }
 
-/** Cells of a row: `what` it is about, its `sum` at the right edge, any other `fact`, and `deeds`, its buttons. */
-export const what = (content: Markup | string): Markup => html`<th scope="row">${content}</th>`;
+/**
+ * Cells of a row: `what` it is about, its `sum` at the right edge, any other `fact`, and `deeds`, its buttons. Each row has
+ * the same ones. `about` describes them by the cells that were given the `id` of the row: `what`, and a `fact` that tells
+ * it from others of that name.
+ */
+export const what = (content: Markup | string, id = ""): Markup =>
+  html`<th scope="row"${id && html` id="what-${id}"`}>${content}</th>`;
+export const about = (id: string): Markup => html`aria-describedby="what-${id} fact-${id}"`;
 export const sum = (content: Markup | string): Markup => html`<td class="sum">${content}</td>`;
 /** `head`: for a value that doesn't speak alone where the heads of the columns aren't seen. */
-export const fact = (content: Markup | string, head = ""): Markup =>
-  head ? html`<td data-head="${head}">${content}</td>` : html`<td>${content}</td>`;
+export const fact = (content: Markup | string, head = "", id = ""): Markup =>
+  html`<td${head && html` data-head="${head}"`}${id && html` id="fact-${id}"`}>${content}</td>`;
 export const deeds = (content: Markup | string): Markup => html`<td class="row-actions">${content}</td>`;
 
 /** A status in words. `id` gives it its colour: done, confirmed, cancelled, frozen… */
@@ -60,7 +66,7 @@ export const row = (view: CrmView, record: CrmRecord | null, cells: readonly Mar
 export function actions({ id, kind, payload }: CrmRecord): Markup {
   if (kind === "appointment" && payload.status === "done")
     return html`<span class="icon-only" data-icon="lock" title="Зафиксирован">Зафиксирован</span>`;
-  return html`<button class="icon-only" type="button" data-icon="edit" data-edit="${id}" title="Изменить">Изменить</button><button class="icon-only danger" type="button" data-icon="archive" data-archive="${id}" title="В архив">В архив</button>`;
+  return html`<button class="icon-only" type="button" data-icon="edit" data-edit="${id}" ${about(id)} title="Изменить">Изменить</button><button class="icon-only danger" type="button" data-icon="archive" data-archive="${id}" ${about(id)} title="В архив">В архив</button>`;
 }
 
 export const figures = (values: readonly (readonly [value: string | number, name: string])[]): Markup =>
@@ -87,12 +93,14 @@ export interface RecordForm {
   /** Tells two forms of one kind apart. */
   variant?: string;
   icon?: string;
+  /** What it adds: heard where a section has several forms, which are told apart by their place. */
+  adds?: string;
 }
 
-function recordForm(view: CrmView, { kind, fields, variant = "", icon = "plus" }: RecordForm): Markup {
+function recordForm(view: CrmView, { kind, fields, variant = "", icon = "plus", adds }: RecordForm): Markup {
   const { editing } = view;
   const isEdited = editing?.kind === kind && (!variant || editing.payload.type === variant);
-  return html`<details class="card"${isEdited && html` open`}><summary><h2 data-icon="${isEdited ? "edit" : icon}">${isEdited ? "Редактирование" : "Добавить"}</h2></summary>
+  return html`<details class="card"${isEdited && html` open`}><summary><h2 data-icon="${isEdited ? "edit" : icon}">${isEdited ? "Редактирование" : html`Добавить${adds && html`<span class="unseen"> ${adds}</span>`}`}</h2></summary>
     <form data-kind="${kind}" data-variant="${variant}" data-record="${isEdited ? editing.id : ""}" data-draft>${fields}
       <button type="submit">${isEdited ? "Сохранить изменения" : "Сохранить"}</button>
       ${isEdited && html`<button class="secondary" type="button" data-cancel>Отмена</button>`}

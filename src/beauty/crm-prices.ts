@@ -1,6 +1,7 @@
 import { html, type Markup } from "../kit/html";
 import { textOf } from "../kit/records";
 import {
+  about,
   actions,
   choice,
   deeds,
@@ -25,7 +26,7 @@ import { openServiceRoom, roomRequest } from "./service-room-ui";
 type CatalogType = "service" | "product";
 
 const roomButton = ({ id }: CrmRecord) =>
-  html`<button class="text-button" type="button" data-icon="room" data-service-room="${id}" title="Кабинет филиала">Кабинет филиала</button>`;
+  html`<button class="text-button" type="button" data-icon="room" data-service-room="${id}" ${about(id)} title="Кабинет филиала">Кабинет филиала</button>`;
 
 function catalogTable(view: CrmView, type: CatalogType): Markup {
   const hasRooms = type === "service" && view.place.branch !== "";
@@ -35,7 +36,7 @@ function catalogTable(view: CrmView, type: CatalogType): Markup {
     .map((item) => {
       const price = priceOf(view, item);
       return row(view, item, [
-        what(textOf(item.payload.title)),
+        what(textOf(item.payload.title), item.id),
         fact(textOf(item.payload.category)),
         sum(kopecks(price.kopecks)),
         fact(price.isOwn ? "Цена объекта" : "Общий прайс"),
@@ -54,7 +55,7 @@ const catalogFields = (type: CatalogType): Markup => html`
   ${input("category", "Категория")}`;
 
 const catalog = (view: CrmView, type: CatalogType): Markup => html`${catalogTable(view, type)}
-  ${moreForms(view, { kind: "catalog", variant: type, fields: catalogFields(type) })}`;
+  ${moreForms(view, { kind: "catalog", variant: type, adds: type === "service" ? "услугу" : "товар", fields: catalogFields(type) })}`;
 
 export const goods: CrmPart = {
   draw: ({ place }) => html`<section class="card"><h2>Товары и расходные материалы</h2>
@@ -68,6 +69,7 @@ const branchPrices = (view: CrmView): Markup => {
   const own = view.ofKind("override").filter(({ branch }) => branch === view.place.branch);
   return html`${moreForms(view, {
     kind: "override",
+    adds: "отдельную цену",
     fields: html`${choice("item", "Услуга / товар", recordOptions(view, "catalog"))}
       ${input("price", "Цена только в этом объекте, ₽", "number", html`required min="0" step="0.01"`)}`,
   })}
@@ -75,7 +77,7 @@ const branchPrices = (view: CrmView): Markup => {
     ["Отдельная цена", ">Цена", ""],
     own.map((price) =>
       row(view, price, [
-        what(view.name(price.payload.item)),
+        what(html`${view.name(price.payload.item)}<span class="unseen"> · отдельная цена</span>`, price.id),
         sum(kopecks(Number(price.payload.price))),
         deeds(actions(price)),
       ]),

@@ -30,9 +30,9 @@ function planPrice({ id, rates }: TariffPlan, months: BillingPeriod): Markup {
 
 const planCards = (months: BillingPeriod): Markup =>
   html`${tariffPlans.map(
-    (plan) => html`<section class="card"><h2>${plan.title}</h2>${planPrice(plan, months)}
+    (plan) => html`<section class="card"><h2 id="plan-${plan.id}">${plan.title}</h2>${planPrice(plan, months)}
     <p>${plan.maxEmployees === null ? "Без лимита сотрудников в проекте тарифа" : `До ${plan.maxEmployees} сотрудников`}</p>
-    <details><summary>Состав тарифа</summary><ul>${plan.features.map((feature) => html`<li>${feature}</li>`)}</ul>
+    <details><summary aria-describedby="plan-${plan.id}">Состав тарифа</summary><ul>${plan.features.map((feature) => html`<li>${feature}</li>`)}</ul>
       <p class="hint">Это комплектация тарифа; готовность каждого модуля проверяется отдельно. Интеграции не активируются подпиской.</p></details></section>`,
   )}`;
 

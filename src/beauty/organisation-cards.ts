@@ -18,9 +18,9 @@ const organisationLine = ({ id, title, role }: BeautyOrganisation) =>
   html`<p><button type="button" data-open="${id}">${title}</button>${dot}${labelOf(role)}</p>`;
 
 const invitationCard = ({ id, title, role }: BeautyOrganisation) => html`
-  <article class="card"><h3>${title}</h3><p>${labelOf(role)}</p><div class="card-actions">
-    <button class="primary" type="button" data-accept="${id}">Принять</button>
-    <button class="secondary" type="button" data-leave="${id}">Отклонить</button></div></article>`;
+  <article class="card"><h3 id="invitation-${id}">${title}</h3><p>${labelOf(role)}</p><div class="card-actions">
+    <button class="primary" type="button" data-accept="${id}" aria-describedby="invitation-${id}">Принять</button>
+    <button class="secondary" type="button" data-leave="${id}" aria-describedby="invitation-${id}">Отклонить</button></div></article>`;
 
 export const overview = (
   organisations: readonly BeautyOrganisation[],
@@ -46,7 +46,7 @@ const serviceLine =
   (business: string) =>
   ({ id, title, masterName, price, minutes, isActive }: OrganisationService) =>
     html`
-  <p><b>${title}</b>${dot}${masterName} · ${price} ₽ · ${minutes} мин · ${isActive ? "Активна" : "Доступ мастера отозван"}<button class="text-button" type="button" data-room-in="${business}" data-service="${id}" data-title="${title}">Кабинет услуги</button></p>`;
+  <p><b id="service-${id}">${title}</b>${dot}${masterName} · ${price} ₽ · ${minutes} мин · ${isActive ? "Активна" : "Доступ мастера отозван"}<button class="text-button" type="button" data-room-in="${business}" data-service="${id}" data-title="${title}" aria-describedby="service-${id}">Кабинет услуги</button></p>`;
 
 const serviceForm = (business: string, branches: readonly BeautyBranch[]) => html`
   <form id="businessService" data-business="${business}" data-once>
@@ -63,7 +63,7 @@ const memberLine =
   (business: string) =>
   ({ peer, name, nickname, role, status }: BeautyStaffMember) => {
     const mayWork = status === "pending" || status === "active";
-    return html`<p><b>${name || (nickname && `@${nickname}`) || "Пользователь"}</b>${dot}${labelOf(role)} · ${labelOf(status)}${mayWork && html`<button class="text-button danger" type="button" data-revoke="${peer}" data-business="${business}">Отозвать доступ</button>`}</p>`;
+    return html`<p><b id="member-${peer}">${name || (nickname && `@${nickname}`) || "Пользователь"}</b>${dot}${labelOf(role)} · ${labelOf(status)}${mayWork && html`<button class="text-button danger" type="button" data-revoke="${peer}" data-business="${business}" aria-describedby="member-${peer}">Отозвать доступ</button>`}</p>`;
   };
 
 const inviteForm = (business: string) => html`

@@ -20,11 +20,12 @@ const rating = ({ reviews, stars }: OfferedService): Markup =>
     ? html`<p data-icon="star-on"><span class="glyph">★ </span>${decimal(stars)} · ${counted(reviews, ["отзыв", "отзыва", "отзывов"])}</p>`
     : html`<p data-icon="star"><span class="glyph">☆ </span>Пока нет публичных отзывов</p>`;
 
-const timesOf = (times: readonly FreeTime[]): Markup =>
+/** Each day has the same hours, and so has each service. */
+const timesOf = (service: string, times: readonly FreeTime[]): Markup =>
   times.length > 0
     ? html`${daysOf(times).map(
         ({ name, hours }) =>
-          html`<h4>${name}</h4>${hours.map(({ id, start }) => html`<button type="button" data-book="${id}">${moment(start)}</button>`)}`,
+          html`<h4 id="day-${hours[0]?.id}">${name}</h4>${hours.map(({ id, start }) => html`<button type="button" data-book="${id}" aria-describedby="day-${hours[0]?.id} offer-${service}">${moment(start)}</button>`)}`,
       )}`
     : html`<p>Нет свободного времени. Попробуйте позже.</p>`;
 
@@ -39,9 +40,9 @@ function serviceCard(service: OfferedService, account: string, times?: readonly 
     <div class="card-actions">${phone && html`<a class="icon-only" data-icon="call" href="tel:${phone.replace(/[^\d+]/g, "")}">${phone}</a>`}
       ${email && html`<a class="icon-only" data-icon="mail" href="mailto:${email}">${email}</a>`}
       ${!isOwn && service.takesMessages && html`<button class="icon-only" type="button" data-icon="chats" data-write="${owner}" aria-describedby="offer-${id}">Написать в QUILBA</button>`}
-      <a class="text-button" href="/beauty-specialist.html?owner=${encodeURIComponent(owner)}">Статусы · посты · рилсы · объявления · вакансии</a>
-      ${!isOwn && html`<button class="secondary" type="button" data-free="${id}" aria-describedby="offer-${id}">Свободное время</button><a class="text-button" href="/beauty-waitlist.html?service=${encodeURIComponent(id)}">Лист ожидания · предложить другой салон</a>`}
-      <div class="times">${times && timesOf(times)}</div></div></article>`;
+      <a class="text-button" href="/beauty-specialist.html?owner=${encodeURIComponent(owner)}" aria-describedby="offer-${id}">Статусы · посты · рилсы · объявления · вакансии</a>
+      ${!isOwn && html`<button class="secondary" type="button" data-free="${id}" aria-describedby="offer-${id}">Свободное время</button><a class="text-button" href="/beauty-waitlist.html?service=${encodeURIComponent(id)}" aria-describedby="offer-${id}">Лист ожидания · предложить другой салон</a>`}
+      <div class="times">${times && timesOf(id, times)}</div></div></article>`;
 }
 
 /** `onBooked` runs once an hour has been booked. */

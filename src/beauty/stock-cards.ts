@@ -9,13 +9,13 @@ const warning = ({ title, balance, unit }: StockItem) =>
   html`<p class="form-error error" role="alert"><b>Отрицательный остаток: ${title} — ${amount(balance, unit).replace(/\.$/, "")}. Проверьте приход и движения.</b></p>`;
 
 const permissionButton = ({ id, allow_negative }: StockItem) =>
-  html`<button class="text-button" type="button" ${allow_negative ? html`data-forbid="${id}"` : html`data-allow="${id}"`}>${allow_negative ? "Запретить" : "Разрешить"}<span class="unseen"> отрицательный остаток</span></button>`;
+  html`<button class="text-button" type="button" ${allow_negative ? html`data-forbid="${id}"` : html`data-allow="${id}"`} aria-describedby="item-${id}">${allow_negative ? "Запретить" : "Разрешить"}<span class="unseen"> отрицательный остаток</span></button>`;
 
 const itemCard =
   (isOwner: boolean) =>
   (item: StockItem): Markup =>
     html`
-  <article><b>${item.title}</b><p>${item.kind === "product" ? "Товар" : "Расходник"}<i> · Остаток: </i><b${item.balance < 0 && html` class="danger"`}>${amount(item.balance, item.unit)}</b></p>
+  <article><b id="item-${item.id}">${item.title}</b><p>${item.kind === "product" ? "Товар" : "Расходник"}<i> · Остаток: </i><b${item.balance < 0 && html` class="danger"`}>${amount(item.balance, item.unit)}</b></p>
     <p>${item.allow_negative ? "Списание в минус разрешено" : "Нехватка блокирует списание"}</p>${isOwner && permissionButton(item)}</article>`;
 
 const moveLine = ({ created, title, delta, unit, reason }: Stock["moves"][number]) =>

@@ -23,9 +23,9 @@ function heading({ sender, name, chatName, chatScope }: StarredMessage, owner: s
 const card = (item: StarredMessage, owner: string): Markup => {
   const { id, body, created, chatId } = item;
   const kind = kindOf(item);
-  return html`<article class="post" data-starred="${chatId}/${id}"><h3 dir="auto">${heading(item, owner)}</h3><time>${
+  return html`<article class="post" data-starred="${chatId}/${id}"><h3 id="starred-${id}" dir="auto">${heading(item, owner)}</h3><time>${
     Number.isFinite(created) ? shortDateTime(created) : "Дата неизвестна"
-  }</time>${kind && html`<small>${kind}</small>`}${body && html`<p dir="auto">${body}</p>`}<button class="icon-only" data-icon="next" type="button" data-close data-chat="${chatId}" data-history-jump="${id}">К исходному сообщению</button></article>`;
+  }</time>${kind && html`<small>${kind}</small>`}${body && html`<p id="words-${id}" dir="auto">${body}</p>`}<button class="icon-only" data-icon="next" type="button" data-close data-chat="${chatId}" data-history-jump="${id}" aria-describedby="starred-${id} words-${id}">К исходному сообщению</button></article>`;
 };
 
 const searchedText = (item: StarredMessage): string =>

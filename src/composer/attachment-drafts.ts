@@ -20,7 +20,7 @@ export interface AttachmentDraftsOptions {
 }
 
 const row = ({ id, name, type, size }: AttachmentArchiveItem): Markup =>
-  html`<div class="file-row" data-icon="${fileIcon(type)}"><span dir="auto">${name} · ${megabytes(size)}</span><button type="button" data-choose="${id}">Выбрать</button><button class="icon-only" type="button" data-discard="${id}" data-icon="trash">Удалить</button></div>`;
+  html`<div class="file-row" data-icon="${fileIcon(type)}"><span id="file-${id}" dir="auto">${name} · ${megabytes(size)}</span><button type="button" data-choose="${id}" aria-describedby="file-${id}">Выбрать</button><button class="icon-only" type="button" data-discard="${id}" aria-describedby="file-${id}" data-icon="trash">Удалить</button></div>`;
 
 /** Shows the earlier attachments of a conversation. The user can put one back into the composer or delete it. */
 export const createAttachmentDrafts =

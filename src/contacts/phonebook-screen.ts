@@ -115,7 +115,7 @@ export async function mountPhonebook({
     const meant = isSearched && phones.find((phone) => isSearched?.(numberDigits(phone)));
     const address = meant || phones[0] || emails[0];
     const off = disabled && html` disabled title="Обновите контакты после восстановления соединения"`;
-    return html`<div class="phone-contact${member && " member"}" data-key="${key}"><div><b dir="auto">${name || phones[0] || "Контакт без имени"}</b><span>${address || "Без номера"}</span><small title="${status}">${status}</small>${address && phonebookSimActions(address)}</div><button class="secondary" type="button"${off}>${label}</button></div>`;
+    return html`<div class="phone-contact${member && " member"}" data-key="${key}"><div><b id="phone-${key}" dir="auto">${name || phones[0] || "Контакт без имени"}</b><span>${address || "Без номера"}</span><small title="${status}">${status}</small>${address && phonebookSimActions(address)}</div><button class="secondary" type="button" aria-describedby="phone-${key}"${off}>${label}</button></div>`;
   }
 
   const list = mountLongList<PhonebookEntry>({

@@ -59,9 +59,9 @@ const topicCard = ({
   body,
   replies,
 }: Topic): Markup => html`<article class="card" data-topic="${id}">
-  ${title && html`<h3 dir="auto">${title}</h3>`}<p>${name} · ${date(created)}</p><p class="message-text plain-text" dir="auto">${body}</p>
+  ${title && html`<h3 id="topic-${id}" dir="auto">${title}</h3>`}<p id="by-${id}">${name} · ${date(created)}</p><p class="message-text plain-text" dir="auto">${body}</p>
   ${replies.map(answer)}
-  <button class="text-button" type="button" data-reply-topic="${id}">Ответить в теме</button></article>`;
+  <button class="text-button" type="button" data-reply-topic="${id}" aria-describedby="topic-${id} by-${id}">Ответить в теме</button></article>`;
 
 const wayToConversation = (unread: number): Markup => html`Переписка участников${unreadBadge(unread)}`;
 

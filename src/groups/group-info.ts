@@ -18,8 +18,8 @@ export interface OpenGroup {
 
 const member = ({ id, name, role }: GroupMember, me: string): Markup => html`<div class="item" data-member="${id}">
   <span class="avatar" data-peer-avatar="${id}" aria-hidden="true">${initials(name)}</span>
-  <div><b dir="auto">${name}</b><span class="glyph"> · </span><small>${role}</small></div>
-  ${id !== me && html`<button class="icon-only" type="button" data-icon="chats" data-peer="${id}" title="Написать лично">Написать лично</button>`}</div>`;
+  <div><b id="member-${id}" dir="auto">${name}</b><span class="glyph"> · </span><small>${role}</small></div>
+  ${id !== me && html`<button class="icon-only" type="button" data-icon="chats" data-peer="${id}" aria-describedby="member-${id}" title="Написать лично">Написать лично</button>`}</div>`;
 
 /** The panel of a group: its description, its members, and the tools of its creator. */
 export async function openGroupInfo(app: App, owner: string, group: OpenGroup): Promise<void> {

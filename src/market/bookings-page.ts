@@ -22,15 +22,16 @@ const page = (): Markup => html`<div class="bookings">${head("Мои брони�
 export function bookingCard(booking: RentalBooking, account: string): Markup {
   const { id, listing, owner, guest, guest_name, title, city, start, end, status, total } = booking;
   const isLandlord = owner === account;
+  const about = html`aria-describedby="stay-${id} days-${id}"`;
   const action = (name: "confirm" | "cancel", kind: string, text: string) =>
-    html`<button class="${kind}" type="button" data-rental-action="${name}" data-booking="${id}" data-object="${listing}">${text}</button>`;
+    html`<button class="${kind}" type="button" data-rental-action="${name}" data-booking="${id}" data-object="${listing}" ${about}>${text}</button>`;
   return html`<article class="card booking" data-stay="${id}"><p class="tag">${isLandlord ? "Вы — арендодатель" : "Вы — арендатор"}</p>
-    <h3 dir="auto">${title}</h3>${guest !== owner && isLandlord && guest_name && html`<p dir="auto">Арендатор: <b>${guest_name}</b></p>`}<p>${city && `${city} · `}${dayName(start)} → ${dayName(end)}</p>
+    <h3 id="stay-${id}" dir="auto">${title}</h3>${guest !== owner && isLandlord && guest_name && html`<p dir="auto">Арендатор: <b>${guest_name}</b></p>`}<p id="days-${id}">${city && `${city} · `}${dayName(start)} → ${dayName(end)}</p>
     <small class="state" data-state="${status}">${rentalStates[status]}</small>
     ${total !== null && html`<p>Стоимость проживания: <b>${money(total)}</b> · оплата отдельно</p>`}
     <div class="text-actions">${isLandlord && status === "pending" && action("confirm", "primary", "Подтвердить заявку")}
-      <button class="text-button" type="button" data-rental="${listing}" data-month="${start.slice(0, 7)}">Календарь объекта</button>
-      ${guest !== owner && html`<button class="text-button" type="button" data-peer="${isLandlord ? guest : owner}" data-about="${title}">${isLandlord ? "Написать арендатору" : "Написать арендодателю"}</button>`}
+      <button class="text-button" type="button" data-rental="${listing}" data-month="${start.slice(0, 7)}" ${about}>Календарь объекта</button>
+      ${guest !== owner && html`<button class="text-button" type="button" data-peer="${isLandlord ? guest : owner}" data-about="${title}" ${about}>${isLandlord ? "Написать арендатору" : "Написать арендодателю"}</button>`}
       ${status !== "cancelled" && (status === "blocked" ? action("cancel", "text-button", "Открыть даты") : action("cancel", "text-button danger", "Отменить бронирование"))}</div></article>`;
 }
 

@@ -65,14 +65,15 @@ const isFinal = ([action]: readonly [string, string]): boolean => ["decline", "w
 function replyEntry({ id, author, name, price, body, status }: ListingReply, title: string, isOwner: boolean): Markup {
   const state = replyStates[status];
   const actions = (id && state?.[isOwner ? "owner" : "author"]) || [];
+  const about = html`aria-describedby="reply-${id}"`;
   const button =
     (kind: string) =>
     ([action, text]: readonly [string, string]) =>
-      html`<button class="${kind}" type="button" data-reply="${id}" data-reply-action="${action}">${text}</button>`;
+      html`<button class="${kind}" type="button" data-reply="${id}" data-reply-action="${action}" ${about}>${text}</button>`;
   const final = actions.filter(isFinal);
-  return html`<article class="reply"><b dir="auto">${name} · ${money(price)}</b><p dir="auto">${body}</p><small class="state" data-state="${status}">${state?.label}</small>${
+  return html`<article class="reply"><b id="reply-${id}" dir="auto">${name} · ${money(price)}</b><p dir="auto">${body}</p><small class="state" data-state="${status}">${state?.label}</small>${
     isOwner &&
-    html`<div class="card-actions">${actions.filter((one) => !isFinal(one)).map(button("secondary"))}<button class="icon-only" type="button" data-icon="chats" title="Переписка" data-peer="${author}" data-about="${title}">Переписка</button></div>`
+    html`<div class="card-actions">${actions.filter((one) => !isFinal(one)).map(button("secondary"))}<button class="icon-only" type="button" data-icon="chats" title="Переписка" data-peer="${author}" data-about="${title}" ${about}>Переписка</button></div>`
   }${final.length > 0 && html`<div class="card-actions">${final.map(button("text-button danger"))}</div>`}</article>`;
 }
 

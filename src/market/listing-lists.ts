@@ -56,7 +56,7 @@ const joined = (...parts: (string | false | undefined)[]): string => parts.filte
 function listingRow(listing: Listing): Markup {
   const { id, kind, category, title, author, distance } = listing;
   const isNear = typeof distance === "number";
-  return html`<article class="card listing-row" data-offer="${id}">${coverOf(listing)}<p class="tag">${joined(kind, category, statusNotes[listingStatus(listing)])}</p><h3 dir="auto">${title}</h3><b class="price">${priceOf(listing)}</b><p>${joined(placeOf(listing), isNear && `${distance} км`)}</p><p dir="auto">${author}</p><button class="text-button" type="button" data-listing="${id}">Подробнее</button></article>`;
+  return html`<article class="card listing-row" data-offer="${id}">${coverOf(listing)}<p class="tag">${joined(kind, category, statusNotes[listingStatus(listing)])}</p><h3 id="listing-${id}" dir="auto">${title}</h3><b class="price">${priceOf(listing)}</b><p>${joined(placeOf(listing), isNear && `${distance} км`)}</p><p dir="auto">${author}</p><button class="text-button" type="button" data-listing="${id}" aria-describedby="listing-${id}">Подробнее</button></article>`;
 }
 
 function filterChoices(filter: SearchFilter): Markup {

@@ -53,7 +53,7 @@ function costOf({ price }: RentalAvailability, stay: StayForm): string {
 const bookingEntry = (
   { id, listing, start, end, status, guest_name, total }: RentalBooking,
   isOwner: boolean,
-): Markup => html`<article class="stay" data-stay="${id}"><b>${dayName(start)} → ${dayName(end)}</b>
+): Markup => html`<article class="stay" data-stay="${id}"><b id="period-${id}">${dayName(start)} → ${dayName(end)}</b>
   <small class="state" data-state="${status}">${rentalStates[status]}${isOwner && ` · ${guest_name}`}</small>
   ${total !== null && status !== "blocked" && html`<p>${money(total)} · без оплаты через Quilba</p>`}
   ${
@@ -61,8 +61,8 @@ const bookingEntry = (
     html`<div class="card-actions">${
       isOwner &&
       status === "pending" &&
-      html`<button class="secondary" type="button" data-rental-action="confirm" data-booking="${id}" data-object="${listing}">Подтвердить</button>`
-    }<button class="secondary" type="button" data-rental-action="cancel" data-booking="${id}" data-object="${listing}">Отменить / открыть даты</button></div>`
+      html`<button class="secondary" type="button" data-rental-action="confirm" data-booking="${id}" data-object="${listing}" aria-describedby="period-${id}">Подтвердить</button>`
+    }<button class="secondary" type="button" data-rental-action="cancel" data-booking="${id}" data-object="${listing}" aria-describedby="period-${id}">Отменить / открыть даты</button></div>`
   }</article>`;
 
 const calendar = (title: string, isOwner: boolean): Markup => html`<p class="description" dir="auto">${title}</p>

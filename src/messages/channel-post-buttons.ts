@@ -26,6 +26,6 @@ export function channelPostButtonsHtml(message: ThreadRow): Markup | null {
   if (shown.length === 0) return null;
   return html`<div class="channel-post-actions" role="group" aria-label="Действия публикации">${shown.map(
     ([key, , label]) =>
-      html`<button type="button" data-channel-publication="${id}" data-channel-action="${key}">${label}</button>`,
+      html`<button type="button" data-channel-publication="${id}" data-channel-action="${key}" aria-describedby="text-${id}">${label}</button>`,
   )}</div>`;
 }

@@ -21,7 +21,7 @@ export interface ArticleContext {
   queuedMedia: (row: ThreadRow) => Markup | null;
 }
 
-/** Many buttons of this name follow each other: each is described by the words of its message. */
+/** Many buttons of this name follow each other: each is described by the words of its message, or by its time. */
 const menuButton = (id: string): Markup =>
   html`<button type="button" data-message-menu="${id}" aria-label="Действия с сообщением" aria-describedby="text-${id}">⌄</button>`;
 
@@ -39,10 +39,10 @@ export interface Bubble {
 }
 
 const wayToPlace = (id: string): Markup =>
-  html`<button type="button" class="to-place" data-history-jump="${id}" aria-label="К сообщению"></button>`;
+  html`<button type="button" class="to-place" data-history-jump="${id}" aria-label="К сообщению" aria-describedby="text-${id}"></button>`;
 
 const pickBox = (id: string): Markup =>
-  html`<label><input type="checkbox" data-select-message="${id}" aria-label="Выбрать сообщение"><span>Выбрать</span></label>`;
+  html`<label><input type="checkbox" data-select-message="${id}" aria-label="Выбрать сообщение" aria-describedby="text-${id}"><span>Выбрать</span></label>`;
 
 /** Draws a bubble. Other parts of the conversation find it by its `data-message-id`. */
 export function messageArticle(
@@ -63,12 +63,14 @@ export function messageArticle(
   const speaker = isNamed
     ? html`<span class="sender-name" dir="auto">${name}</span>`
     : html`<span class="unseen">${isMine ? "Вы" : name}: </span>`;
+  const hasText = row.body || row.deleted;
+  const time = date(row.created);
   const own = row.queued ? null : isPicking ? pickBox(row.id) : isFound && wayToPlace(row.id);
   return html`<article class="${kind}" data-message-id="${row.id}">${own}${speaker}${replyQuoteHtml(row)}${
     row.forwarded ? html`<span class="forward-label"><span class="glyph">↪ </span>Переслано</span>` : ""
   }${media}${
-    row.body || row.deleted ? html`<span id="text-${row.id}" class="message-text" dir="auto">${text}</span>` : ""
+    hasText ? html`<span id="text-${row.id}" class="message-text" dir="auto">${text}</span>` : ""
   }${reactionBarHtml(row)}${channelPostButtonsHtml(row)}<footer aria-live="off">${row.favorite ? mark("★", "Избранное") : ""}${row.pinned ? mark("⚑", "Закреплено") : ""}${
     row.edited ? "изменено · " : ""
-  }${date(row.created)} ${messageReceiptHtml(row, owner)} ${row.queued ? queuedControls(row) : menuButton(row.id)}</footer></article>`;
+  }${hasText ? time : html`<span id="text-${row.id}">${time}</span>`} ${messageReceiptHtml(row, owner)} ${row.queued ? queuedControls(row) : menuButton(row.id)}</footer></article>`;
 }

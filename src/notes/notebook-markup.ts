@@ -40,28 +40,30 @@ export const loadingNotes = loading("Загружаем заметки…");
 export const topicTab = ({ id, title }: Notebook, isShown: boolean): Markup =>
   html`<button type="button" data-note-action="topic" data-topic="${id}" aria-pressed="${String(isShown)}"${isShown && html` class="active"`}><span class="glyph">▤ </span>${title}</button>`;
 
-const move = (state: NoteView, icon: string, title: string): Markup =>
-  html`<button class="icon-only" data-icon="${icon}" data-note-action="${state}" type="button" title="${title}">${title}</button>`;
+const move = (state: NoteView, icon: string, title: string, about: Markup): Markup =>
+  html`<button class="icon-only" data-icon="${icon}" data-note-action="${state}" type="button" ${about} title="${title}">${title}</button>`;
 
-const favorite = (pinned: boolean): Markup =>
+const favorite = (pinned: boolean, about: Markup): Markup =>
   pinned
-    ? html`<button class="icon-only" data-icon="star-on" data-note-action="favorite" type="button" title="Убрать из избранного">Убрать из избранного</button>`
-    : html`<button class="icon-only" data-icon="star" data-note-action="favorite" type="button" title="В избранное"><span class="glyph">☆ </span>В избранное</button>`;
+    ? html`<button class="icon-only" data-icon="star-on" data-note-action="favorite" type="button" ${about} title="Убрать из избранного">Убрать из избранного</button>`
+    : html`<button class="icon-only" data-icon="star" data-note-action="favorite" type="button" ${about} title="В избранное"><span class="glyph">☆ </span>В избранное</button>`;
 
-const actions = (view: NoteView, pinned: boolean): Markup =>
+const actions = (view: NoteView, pinned: boolean, about: Markup): Markup =>
   view === "trash"
-    ? html`<button class="secondary" data-note-action="active" type="button">Восстановить</button>`
-    : html`${favorite(pinned)}<button class="open-note" data-note-action="edit" type="button">Изменить</button>${
-        view === "active" ? move("archive", "archive", "В архив") : move("active", "refresh", "В заметки")
-      }${move("trash", "trash", "В корзину")}`;
+    ? html`<button class="secondary" data-note-action="active" type="button" ${about}>Восстановить</button>`
+    : html`${favorite(pinned, about)}<button class="open-note" data-note-action="edit" type="button" ${about}>Изменить</button>${
+        view === "active" ? move("archive", "archive", "В архив", about) : move("active", "refresh", "В заметки", about)
+      }${move("trash", "trash", "В корзину", about)}`;
 
 export function noteCard(note: Note, view: NoteView, now: number): Markup {
   const { id, body, pinned, due_at: due, source, updated } = note;
+  // a photo alone is told by its day
+  const about = html`aria-describedby="note-${id} noted-${id}"`;
   return html`<article class="card note" data-note="${id}">${mediaHtml(note, `/api/chat-file?${new URLSearchParams({ note: id })}`)}
     ${pinned && html`<p class="unseen">☆ Избранное</p>`}
-    ${body && html`<p class="message-text" dir="auto">${body}</p>`}
+    ${body && html`<p id="note-${id}" class="message-text" dir="auto">${body}</p>`}
     ${due !== null && html`<p class="due" data-icon="calendar"><span class="glyph">▦ </span>${date(due)}${due <= now && " · Срок наступил"}</p>`}
-    <small>${source && `${source} · `}${date(updated)}</small>${actions(view, pinned)}</article>`;
+    <small id="noted-${id}">${source && `${source} · `}${date(updated)}</small>${actions(view, pinned, about)}</article>`;
 }
 
 const states: Record<NoteOperation["status"], string> = {
@@ -77,7 +79,7 @@ export const unsentHead = html`<h2>Ожидающие изменения</h2><bu
 
 export const unsentCard = ({ operation, status, body: { body, media } }: NoteOperation): Markup =>
   html`<article class="card" data-operation="${operation}"><p class="state" data-state="${status === "sent" ? "saved" : status}">${states[status]}</p>
-    ${body && html`<p class="message-text" dir="auto">${body}</p>`}
+    ${body && html`<p id="change-${operation}" class="message-text" dir="auto">${body}</p>`}
     ${media && html`<p>Вложение связано с исходной заметкой</p>`}
-    ${status === "conflict" && html`<button class="secondary" data-note-action="copy" type="button">Сохранить отдельной заметкой</button>`}
-    ${status === "rejected" && html`<button class="secondary" data-note-action="dismiss" type="button">Убрать</button>`}</article>`;
+    ${status === "conflict" && html`<button class="secondary" data-note-action="copy" type="button" aria-describedby="change-${operation}">Сохранить отдельной заметкой</button>`}
+    ${status === "rejected" && html`<button class="secondary" data-note-action="dismiss" type="button" aria-describedby="change-${operation}">Убрать</button>`}</article>`;

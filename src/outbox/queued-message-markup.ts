@@ -45,7 +45,7 @@ export function queuedMessageControls(row: Controlled, uploadLabel: string | nul
   const isQuiet = isWaiting || status === "sent";
   return html`${isLarge && largeFile(row)}<span role="status"${isQuiet && html` aria-live="off"`}${mark}>${text}</span>${
     retry && html`<button type="button" data-queue-retry aria-label="${retry}">${retry}</button>`
-  }${canCancel && html`<button type="button" data-queue-cancel="${id}">Отменить отправку</button>`}`;
+  }${canCancel && html`<button type="button" data-queue-cancel="${id}" aria-describedby="text-${id}">Отменить отправку</button>`}`;
 }
 
 function player({ localUrl, media_mime: mime = "", media_name: name }: Partial<QueuedMessageRow>): Markup {

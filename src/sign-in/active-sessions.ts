@@ -25,8 +25,8 @@ const until = (expires: number) =>
   expires === 0 ? "до выхода из аккаунта" : `действует до ${new Date(expires).toLocaleString("ru-RU")}`;
 
 const sessionRow = ({ id, current, expires }: AuthSession): Markup => html`<div class="active-session">
-  <p><b>${current ? "Текущий сеанс" : "Другой сеанс"}</b> · ${until(expires)}</p>
-  <button type="button" data-session="${id}">${current ? "Выйти здесь" : "Завершить сеанс"}</button></div>`;
+  <p id="session-${id}"><b>${current ? "Текущий сеанс" : "Другой сеанс"}</b> · ${until(expires)}</p>
+  <button type="button" data-session="${id}" aria-describedby="session-${id}">${current ? "Выйти здесь" : "Завершить сеанс"}</button></div>`;
 
 /** Lists the sessions of the account, with a button to end each one and one to end all. */
 export function mountActiveSessions({ logout, call, readOwner, report, leavePage }: ActiveSessionsOptions) {

@@ -31,7 +31,8 @@ export function groupByAuthor(posts: readonly FeedPost[], owner: string): Author
 export const lineOf = ({ city, created }: FeedPost): string => [city, date(created)].filter(Boolean).join(" · ");
 
 function preview(post: FeedPost): Markup {
-  const button = (label: string) => html`role="button" tabindex="0" data-status="${post.id}" aria-label="${label}"`;
+  const button = (label: string) =>
+    html`role="button" tabindex="0" data-status="${post.id}" aria-label="${label}" aria-describedby="author-${post.author}"`;
   if (!post.media) return html`<div class="status-tile" ${button("Открыть текст статуса")}>Текст</div>`;
   const source = mediaAddress(post.media);
   return isVideo(post)
@@ -43,7 +44,7 @@ function preview(post: FeedPost): Markup {
 export function authorEntry({ id, isOwn, posts: [first] }: AuthorStatuses): Markup {
   const { name = "" } = first;
   return html`<article class="post status-entry" id="${cardId(id)}">
-    <div class="post-head" role="button" tabindex="0" data-statuses="${id}" aria-label="${isOwn ? "Мои статусы" : `Статусы: ${name || "Собеседник"}`}" aria-describedby="viewed-${id}"><span class="avatar" data-peer-avatar="${id}">${initials(name)}</span><div><b dir="auto">${name}</b><small>${lineOf(first)}</small><small id="viewed-${id}" data-status-viewed></small></div></div>
+    <div class="post-head" role="button" tabindex="0" data-statuses="${id}" aria-label="${isOwn ? "Мои статусы" : `Статусы: ${name || "Собеседник"}`}" aria-describedby="viewed-${id}"><span class="avatar" data-peer-avatar="${id}">${initials(name)}</span><div><b id="author-${id}" dir="auto">${name}</b><small>${lineOf(first)}</small><small id="viewed-${id}" data-status-viewed></small></div></div>
     ${preview(first)}</article>`;
 }
 

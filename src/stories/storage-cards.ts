@@ -27,21 +27,22 @@ export function fileCard(file: StoredFile): Markup {
   const { id, mime, bytes, archived, highlighted, sponsor, referenced, isLeaving } = file;
   const tag =
     (archived && "Личный архив") || (highlighted && "Актуальное") || (sponsor && "Оплаченное размещение") || null;
-  return html`<article class="file" data-file="${id}"><b>${mime} · ${sizeOf(bytes)}</b>${tag && html`<small>${tag}</small>`}
+  const about = html`aria-describedby="file-${id}"`;
+  return html`<article class="file" data-file="${id}"><b id="file-${id}">${mime} · ${sizeOf(bytes)}</b>${tag && html`<small>${tag}</small>`}
     <div class="text-actions">${
       !isLeaving &&
-      html`<a class="text-button" href="${addressOf(id)}" target="_blank" rel="noopener">Открыть</a><button class="text-button" type="button" data-archive-file="${id}">Оставить в личном архиве</button>`
-    }<button class="text-button danger" type="button" data-delete-file="${id}"${referenced && html` disabled title="Файл используется: сначала уберите ссылки на него"`}>Удалить файл</button></div>
+      html`<a class="text-button" href="${addressOf(id)}" target="_blank" rel="noopener" ${about}>Открыть</a><button class="text-button" type="button" data-archive-file="${id}" ${about}>Оставить в личном архиве</button>`
+    }<button class="text-button danger" type="button" data-delete-file="${id}" ${about}${referenced && html` disabled title="Файл используется: сначала уберите ссылки на него"`}>Удалить файл</button></div>
     <p class="hint">${fileNote(file)}</p></article>`;
 }
 
 const isVideo = ({ mime }: HighlightItem) => mime.startsWith("video/");
 
 function material(item: HighlightItem): Markup {
-  const { body, media } = item;
-  if (!media) return html`<p class="words" dir="auto">${body}</p>`;
+  const { id, body, media } = item;
+  if (!media) return html`<p id="item-${id}" class="words" dir="auto">${body}</p>`;
   const source = addressOf(media);
-  return html`<p dir="auto">${body}</p>${
+  return html`<p id="item-${id}" dir="auto">${body}</p>${
     isVideo(item)
       ? html`<video src="${source}" controls playsinline preload="metadata"></video>`
       : html`<img src="${source}" loading="lazy" alt="Материал">`
@@ -49,15 +50,16 @@ function material(item: HighlightItem): Markup {
 }
 
 const itemCard = (item: HighlightItem, isOwn: boolean): Markup =>
-  html`<div>${material(item)}${isOwn && html`<button class="text-button" type="button" data-remove-item="${item.id}">Убрать из папки</button>`}</div>`;
+  html`<div>${material(item)}${isOwn && html`<button class="text-button" type="button" data-remove-item="${item.id}" aria-describedby="item-${item.id}">Убрать из папки</button>`}</div>`;
 
 /** `isOwn`: the reader may change the folder. */
 export const folderCard =
   (isOwn: boolean) =>
   ({ id, title, isPublic, owner, items }: HighlightFolder): Markup => {
+    const about = html`aria-describedby="folder-${id}"`;
     const link = html`<a class="text-button" href="/storage.html?owner=${encodeURIComponent(owner)}">Ссылка на публичные папки</a>`;
-    const actions = html`<div class="text-actions"><button class="text-button" type="button" data-turn-folder="${id}">${isPublic ? "Сделать личной" : "Открыть для всех"}</button>${isPublic && link}<button class="text-button danger" type="button" data-delete-folder="${id}">Удалить папку</button></div>`;
-    return html`<article class="card folder" data-folder="${id}"><h3 dir="auto">${title}</h3><p class="hint">${isPublic ? "Для всех участников" : "Только мне"}</p>
+    const actions = html`<div class="text-actions"><button class="text-button" type="button" data-turn-folder="${id}" ${about}>${isPublic ? "Сделать личной" : "Открыть для всех"}</button>${isPublic && link}<button class="text-button danger" type="button" data-delete-folder="${id}" ${about}>Удалить папку</button></div>`;
+    return html`<article class="card folder" data-folder="${id}"><h3 id="folder-${id}" dir="auto">${title}</h3><p class="hint">${isPublic ? "Для всех участников" : "Только мне"}</p>
       ${isOwn && actions}
       ${items.length > 0 ? html`<div class="kept">${items.map((item) => itemCard(item, isOwn))}</div>` : html`<p class="hint">Папка пуста</p>`}</article>`;
   };

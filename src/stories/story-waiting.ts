@@ -32,15 +32,15 @@ function queuedRow({ id, draft, error }: StoryQueueEntry, isSending: boolean): M
   const state = isSending
     ? html`<p role="status">Подготавливаем и отправляем…</p>`
     : html`<p role="status"${error && html` class="error"`}>${error ? `Отправка приостановлена: ${error}` : "Ожидает отправки"}</p>`;
-  return html`<div data-story="${id}" aria-busy="${String(isSending)}"><p>${titleOf(draft)}</p>${state}
-    <div class="text-actions"><button class="secondary" type="button" data-story-send="${id}"${isSending && html` disabled`}>Продолжить отправку</button><button class="text-button" type="button" data-story-cancel="${id}">Отменить отправку</button></div></div>`;
+  return html`<div data-story="${id}" aria-busy="${String(isSending)}"><p id="story-${id}">${titleOf(draft)}</p>${state}
+    <div class="text-actions"><button class="secondary" type="button" data-story-send="${id}" aria-describedby="story-${id}"${isSending && html` disabled`}>Продолжить отправку</button><button class="text-button" type="button" data-story-cancel="${id}" aria-describedby="story-${id}">Отменить отправку</button></div></div>`;
 }
 
 function draftRow(draft: StoryDraft): Markup {
   const { id, clip, blobPath } = draft;
   const part = clip && ` · фрагмент ${decimal(clip.start)}–${decimal(clip.end)} с`;
-  return html`<div data-story="${id}"><p>${titleOf(draft)}</p><p>Сохранено на устройстве · не опубликовано${part}</p>
-    <div class="text-actions">${blobPath && html`<button class="secondary" type="button" data-story-file="${id}">Посмотреть файл</button>`}<button class="text-button" type="button" data-story-delete="${id}">Удалить</button></div></div>`;
+  return html`<div data-story="${id}"><p id="story-${id}">${titleOf(draft)}</p><p>Сохранено на устройстве · не опубликовано${part}</p>
+    <div class="text-actions">${blobPath && html`<button class="secondary" type="button" data-story-file="${id}" aria-describedby="story-${id}">Посмотреть файл</button>`}<button class="text-button" type="button" data-story-delete="${id}" aria-describedby="story-${id}">Удалить</button></div></div>`;
 }
 
 function addSection(root: HTMLElement, name: string, title: string): HTMLElement {
