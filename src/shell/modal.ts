@@ -16,15 +16,18 @@ export function createModal(
     // tells the owner of the old content to clean up
     if (isTaken) dialog.dispatchEvent(new Event("replaced"));
     isTaken = true;
+    const isSameMenu = dialog.ariaLabel === title;
     body.classList.remove("market-detail");
     dialog.ariaLabel = title;
     fill(
       body,
       html`<div class="modal-head"><h2 tabindex="-1" autofocus>${title}</h2><button data-close type="button" aria-label="Закрыть">×</button></div>${content}`,
     );
-    // the focus has disappeared with the old content
-    if (dialog.open) body.querySelector("h2")?.focus();
-    else {
+    // The focus has disappeared with the old content. In the same menu `keepFocus` gives it to the same button, whose new
+    // words are heard then.
+    if (dialog.open) {
+      if (!isSameMenu) body.querySelector("h2")?.focus();
+    } else {
       dialog.showModal();
       // Chromium keeps the scroll position of the old content
       dialog.scrollTop = 0;
