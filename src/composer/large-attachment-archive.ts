@@ -24,7 +24,7 @@ const row = ({ revision, file, selected }: LargeAttachment & { selected: boolean
 const unfinished = (revision: string): Markup =>
   html`<div class="file-row" data-icon="trash"><span>Удаление вложения ожидает завершения</span><button type="button" data-remove="${revision}">Повторить удаление вложения</button></div>`;
 
-const question = html`<div role="alertdialog" aria-label="Удаление черновика"><p>Удалить этот черновик вложения? Если файл нужен сообщению или избранному, его копия сохранится.</p><button class="danger" type="button" value="yes">Удалить черновик навсегда</button><button type="button">Отмена удаления</button></div>`;
+const question = html`<div role="alertdialog" aria-label="Удаление черновика" aria-describedby="removal"><p id="removal">Удалить этот черновик вложения? Если файл нужен сообщению или избранному, его копия сохранится.</p><button class="danger" type="button" value="yes">Удалить черновик навсегда</button><button type="button">Отмена удаления</button></div>`;
 
 function outcome({ cacheRemoved, retainedForReferences }: DraftRemoval): string {
   if (cacheRemoved) return "Черновик и его локальный файл удалены";

@@ -18,7 +18,7 @@ export function openSavedContact(
   openProfile: (member: string, isCurrent: () => boolean) => void,
 ): void {
   const dialog = openDialog(html`<dialog class="sheet saved-contact" aria-label="Карточка сохранённого контакта">
-    <h2 dir="auto">${contact.name || "Контакт"}</h2>
+    <h2 dir="auto" tabindex="-1" autofocus>${contact.name || "Контакт"}</h2>
     ${lines.map(([field, label]) => contact[field] && html`<p dir="auto">${label}: ${contact[field]}</p>`)}
     <p class="hint">Это сведения из вашей адресной книги. Они не публикуются в профиле контакта.</p>
     ${match && html`<button class="secondary" type="button" data-profile>Публичный профиль QUILBA</button>`}

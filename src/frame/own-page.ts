@@ -2,6 +2,7 @@ import { tellFieldRules } from "../forms/field-rules";
 import { createKeptContent, foldForm, foldFormWithBack, foldOpenForm } from "../forms/kept-content";
 import { createOnceForms } from "../forms/once-form";
 import { createServerList, type ServerList, type ServerListOptions } from "../forms/server-list";
+import { describeDialogs } from "../kit/dialog-subjects";
 import { watchEditedForms } from "../kit/edited-forms";
 import { unheard } from "../kit/faults";
 import type { Markup } from "../kit/html";
@@ -209,6 +210,7 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
   };
   watchEditedForms();
   keepFocus();
+  describeDialogs();
   tellFieldRules();
   life.listen(document, "keydown", ({ key }) => {
     if (key === "Escape" && !document.querySelector("dialog:modal")) foldOpenForm();

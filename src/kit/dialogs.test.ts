@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from "vitest";
-import { openDialog } from "./dialogs";
+import { ask, openDialog } from "./dialogs";
 import { elementOf, html } from "./html";
 
 const below = elementOf(html`<button type="button">Ниже</button>`);
@@ -27,4 +27,24 @@ test("a double click that opens or closes a dialog presses nothing of what lies 
   press(below, 1);
   press(below, 2);
   expect(presses).toBe(3);
+});
+
+test("a question is described by its text, also by the one that comes later", async () => {
+  const readDescription = () =>
+    document
+      .querySelector(".question")
+      ?.getAttribute("aria-describedby")
+      ?.split(" ")
+      .map((id) => document.getElementById(id)?.textContent);
+  let tell = (_: string) => {};
+  const text = new Promise<string>((resolve) => {
+    tell = resolve;
+  });
+  const finding = { waiting: "Считаем…", text };
+  const answer = ask({ title: "Удалить группу?", text: "Поход в Карелию", yes: "Удалить", finding });
+  expect(readDescription()).toEqual(["Поход в Карелию", "Считаем…"]);
+  tell("12 сообщений");
+  await expect.poll(readDescription).toEqual(["Поход в Карелию", "12 сообщений"]);
+  document.querySelector<HTMLElement>("[value=yes]")?.click();
+  expect(await answer).toBe(true);
 });

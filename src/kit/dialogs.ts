@@ -86,10 +86,10 @@ export async function ask({
   isCurrent,
 }: Question): Promise<boolean> {
   if (document.querySelector(".question")) return false;
-  const dialog = openDialog(html`<dialog class="question" aria-label="${title}">
+  const dialog = openDialog(html`<dialog class="question" aria-label="${title}" aria-describedby="question found">
     <h2>${title}</h2>
-    <p>${text}</p>
-    ${finding && html`<p role="status">${finding.waiting}</p>`}
+    <p id="question">${text}</p>
+    ${finding && html`<p id="found" role="status">${finding.waiting}</p>`}
     <form method="dialog" class="dialog-actions"><button class="secondary" value="">${no}</button><button class="primary${isHarmful && html` danger`}" value="yes"${finding && html` disabled`}>${yes}</button></form>
   </dialog>`);
   if (isCurrent) closeWhenGone(dialog, isCurrent);

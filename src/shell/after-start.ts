@@ -4,6 +4,7 @@ import { displayChatName } from "../chats/display-name";
 import { followTimeZone } from "../chats/time-zone-change";
 import { tellFieldRules } from "../forms/field-rules";
 import { followChangedPreviews } from "../inbox/changed-previews";
+import { describeDialogs } from "../kit/dialog-subjects";
 import { unheard } from "../kit/faults";
 import { keepFocus } from "../kit/keep-focus";
 import { say } from "../kit/say";
@@ -39,6 +40,7 @@ function followTitle(main: HTMLElement): void {
 export function openAfterStart(app: App, conversation: Conversation, renderChatList: () => void): void {
   const isOpen = (chat: string) => conversation.openAddress()?.target === chat;
   keepFocus();
+  describeDialogs();
   tellFieldRules();
   sayNewMessages(isOpen);
   followTitle(app.main);

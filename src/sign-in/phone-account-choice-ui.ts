@@ -1,4 +1,5 @@
-import { elementOf, html, type Markup } from "../kit/html";
+import { openDialog } from "../kit/dialogs";
+import { html, type Markup } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
 import type { AuthCall } from "./auth-request";
@@ -46,7 +47,7 @@ export async function requestPhoneAccountChoice({
 }): Promise<AccountChoice | null> {
   const { choiceTicket, existingWithPin } = result;
   if (!result.accountChoiceRequired || !choiceTicket) throw new Error("Подтвердите номер заново.");
-  const dialog = elementOf(choiceDialog(existingWithPin)) as HTMLDialogElement;
+  const dialog = openDialog(choiceDialog(existingWithPin));
   const part = <Kind extends Element>(selector: string) => dialog.querySelector(selector) as Kind;
   const existing = part<HTMLButtonElement>('[name="existing"]');
   const fresh = part<HTMLButtonElement>('[name="new"]');
@@ -130,8 +131,5 @@ export async function requestPhoneAccountChoice({
     // some browsers close a dialog even when "cancel" was prevented
     dialog.onclose = () => settle(null);
     life.listen(window, "pagehide", () => settle(null));
-    document.body.append(dialog);
-    dialog.showModal();
-    existing.focus();
   });
 }

@@ -1,4 +1,5 @@
-import { elementOf, html, type Markup } from "../kit/html";
+import { openDialog } from "../kit/dialogs";
+import { html, type Markup } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
 import type { ChatScope } from "../model/chat-address";
@@ -64,7 +65,7 @@ export async function openDraftVersions({
     return undefined;
   }
 
-  const dialog = elementOf(dialogMarkup(draft)) as HTMLDialogElement;
+  const dialog = openDialog(dialogMarkup(draft));
   const life = createLifetime();
   const isValid = () => dialog.isConnected && isSameDraft();
   let busy = false;
@@ -131,9 +132,6 @@ export async function openDraftVersions({
   });
   life.listen(dialog, "close", life.end);
   life.own(() => dialog.remove());
-
-  page.body.append(dialog);
-  dialog.showModal();
 
   const check = () => {
     if (!isValid()) close();
