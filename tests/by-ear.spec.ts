@@ -302,6 +302,26 @@ test("equal buttons say what they are about", async ({ boris, service }) => {
   }
 });
 
+test("what a card says is met once", async ({ anna, service }) => {
+  const poll = anna.getByRole("article");
+  await anna.getByRole("button", { name: "Прикрепить файл" }).click();
+  await anna.getByRole("button", { name: "Опрос" }).click();
+  await anna.getByLabel("Вопрос опроса").fill("Где ночуем?");
+  await anna.getByLabel("Вариант ответа 1").fill("У мыса");
+  await anna.getByLabel("Вариант ответа 2").fill("На турбазе");
+  await anna.getByRole("button", { name: "Создать опрос" }).click();
+  await expect(poll.getByRole("radio")).toHaveCount(2);
+  expect((await poll.ariaSnapshot()).match(/Вы:|Где ночуем/g)).toEqual(["Вы:", "Где ночуем"]);
+
+  await openApp(anna, service, "#market");
+  const listing = anna.locator(".listing", { hasText: "Переплёт и ремонт книг" });
+  await expect(listing.getByRole("button")).toHaveCount(2);
+  expect((await listing.ariaSnapshot()).match(/Фото не добавлено|Переплёт и ремонт книг/g)).toHaveLength(1);
+  // its photo still opens it
+  await listing.click({ position: { x: 60, y: 60 } });
+  await expect(anna.getByRole("dialog").getByRole("heading", { name: "Переплёт и ремонт книг" })).toBeVisible();
+});
+
 test("a status waits for whoever goes through it by keyboard", async ({ boris, service }) => {
   await openApp(boris, service, "#stories");
   await boris.getByRole("button", { name: "Статусы: Соня Юсупова" }).press("Enter");

@@ -61,7 +61,7 @@ const drawRows = (text = "Желание: чай") =>
     [{ id: "m1", text }],
     "data-message-id",
     ({ id }) => id,
-    (row) => html`<article data-message-id="${row.id}"><p>${row.text}</p></article>`,
+    (row) => html`<article data-message-id="${row.id}"><span class="unseen">Анна: </span><p>${row.text}</p></article>`,
   );
 
 beforeEach(async () => {

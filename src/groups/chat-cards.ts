@@ -197,7 +197,8 @@ function createCards(
     const drawn = old && shown.get(old);
     if (drawn && sameData(drawn.card, card) && drawn.isOnline === seemsOnline() && now() < drawn.until) return null;
     const next = drawCard(kind, card);
-    if (!old) return () => row.prepend(next);
+    // by ear, the name of the sender comes first
+    if (!old) return () => row.querySelector(":scope > :is(.sender-name, .unseen)")?.after(next);
     if (isHeld(old, next)) return null;
     return () => old.replaceWith(next);
   }

@@ -43,7 +43,7 @@ const stepButtons = (index: number, count: number): Markup =>
 
 const goodsCard = (listing: Listing): Markup => {
   const { id, title, price, author, city, promotion_text: promotion } = listing;
-  return html`<article class="listing" data-goods="${id}"><button class="listing-cover" type="button" tabindex="-1" data-listing="${id}">${coverOf(listing)}</button><b id="goods-${id}" class="listing-title">${title}</b><b class="price">${money(price)}</b><small>${[author, city].filter(Boolean).join(" · ")}</small>${
+  return html`<article class="listing" data-goods="${id}"><div class="listing-cover">${coverOf(listing)}</div><b id="goods-${id}" class="listing-title">${title}</b><b class="price">${money(price)}</b><small>${[author, city].filter(Boolean).join(" · ")}</small>${
     promotion && html`<p>Акция: ${promotion}</p>`
   }<button class="secondary" type="button" data-listing="${id}" aria-describedby="goods-${id}">Заказать / уточнить</button></article>`;
 };

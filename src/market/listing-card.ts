@@ -15,16 +15,16 @@ export const priceOf = ({ price, rental_period: period }: Pick<Listing, "price" 
 export const placeOf = ({ city, district }: Pick<Listing, "city" | "district">): string =>
   [city, district].filter(Boolean).join(", ");
 
-/** The first photo, or a note that there is none. */
-export const coverOf = ({ photos: [photo], title }: Pick<Listing, "photos" | "title">): Markup =>
+/** The first photo, or a note that there is none. It is for the eye only: the title beside it names the listing. */
+export const coverOf = ({ photos: [photo] }: Pick<Listing, "photos">): Markup =>
   photo
-    ? html`<img src="${photoAddress(photo)}" loading="lazy" alt="${title}">`
-    : html`<span class="no-photo" data-icon="photo"><span class="glyph">▧</span>Фото не добавлено</span>`;
+    ? html`<img src="${photoAddress(photo)}" loading="lazy" alt="">`
+    : html`<span class="no-photo" data-icon="photo" aria-hidden="true"><span class="glyph">▧</span>Фото не добавлено</span>`;
 
 export const listingCard = (listing: Listing): Markup => {
   const { id, title, liked, created } = listing;
   const heart = liked
     ? html`data-icon="heart-on" aria-pressed="true" aria-label="Убрать из избранного">♥`
     : html`data-icon="heart" aria-pressed="false" aria-label="В избранное">♡`;
-  return html`<article class="listing" data-offer="${id}"><button class="listing-cover" type="button" tabindex="-1" data-listing="${id}">${coverOf(listing)}</button><button class="listing-title" type="button" dir="auto" data-listing="${id}"><span id="title-${id}">${title}</span></button><button class="icon-only" type="button" data-market-like="${id}" aria-describedby="title-${id}" ${heart}</button><b class="price">${priceOf(listing)}</b><small>${placeOf(listing) || "Место не указано"}</small><small>${date(created)}</small></article>`;
+  return html`<article class="listing" data-offer="${id}"><div class="listing-cover">${coverOf(listing)}</div><button class="listing-title" type="button" dir="auto" data-listing="${id}"><span id="title-${id}">${title}</span></button><button class="icon-only" type="button" data-market-like="${id}" aria-describedby="title-${id}" ${heart}</button><b class="price">${priceOf(listing)}</b><small>${placeOf(listing) || "Место не указано"}</small><small>${date(created)}</small></article>`;
 };
