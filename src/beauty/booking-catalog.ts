@@ -32,7 +32,7 @@ const searchForm = ({ country, city }: OwnPlace): Markup => html`
   <div id="results"><div></div><p class="hint" role="status"></p></div>`;
 
 /** Windows that have room for the search conditions beside the results. */
-const wide = matchMedia("(min-width: 1180px)");
+const wide = matchMedia("(min-width: 73.75em)");
 
 export function createCatalog(page: BookingPage): BookingScreen {
   const { api, content } = page;

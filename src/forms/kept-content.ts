@@ -33,7 +33,7 @@ function renewChoices(kept: HTMLFormElement, fresh: HTMLFormElement): void {
 }
 
 /** A form folds where there is no room beside the list. */
-const wide = matchMedia("(min-width: 1180px)");
+const wide = matchMedia("(min-width: 73.75em)");
 const foldsOf = (place: ParentNode) => place.querySelectorAll<HTMLDetailsElement>(".adding > details");
 
 /** `onForm` hears of every form that was drawn, once. */

@@ -52,7 +52,7 @@ export function filterForm(options: FilterFormOptions): Markup {
   const point = searchPoint(filter, profile);
   const field = (name: string, label: string, placeholder: string) =>
     html`<input name="${name}" maxlength="100" enterkeyhint="search" autocomplete="off" value="${filter[name]}" aria-label="${label}" placeholder="${placeholder}">`;
-  return html`<form id="searchForm" role="search" data-geo-mode="${mode}"${isPlaced(filter) && html` data-placed`}>
+  return html`<div class="place-search"><form id="searchForm" role="search" data-geo-mode="${mode}"${isPlaced(filter) && html` data-placed`}>
     ${field("q", "Что ищем", "Что ищем? Имя, @ник или предложение")}
     ${field("country", "Страна поиска", "Весь мир / страна")}
     ${field("city", "Город поиска", "Город / везде")}
@@ -66,7 +66,7 @@ export function filterForm(options: FilterFormOptions): Markup {
     ${
       hasRadius(scope) &&
       html`<label>Радиус поиска, км<input name="radius" type="number" min="1" max="40000" step="1" autocomplete="off" value="${filter.radius || defaultRadius}"${mode === "territory" && html` disabled`}></label>`
-    }</form>`;
+    }</form></div>`;
 }
 
 /** Makes the current values the default ones, so that only later changes count as unsent. Returns them. */

@@ -113,7 +113,7 @@ export function createSearchScreen<Item extends { id: string }>(
       html`${options.head()}${fields}<h2 class="unseen">Найдено</h2><div class="${options.className}"></div><div></div>`,
     );
     const form = main.querySelector("#searchForm") as HTMLFormElement;
-    const root = main.querySelector("#searchForm ~ div") as HTMLElement;
+    const root = main.querySelector(".place-search ~ div") as HTMLElement;
     const isCurrent = () => !life.ended && form.isConnected && getOwner() === owner;
     const list = mountNearCards<Item>({
       root,
