@@ -1,4 +1,4 @@
-import type { Page } from "@playwright/test";
+import type { Locator, Page } from "@playwright/test";
 import { welcome } from "../service/samples/samples";
 import { enlarge, overlaps } from "./reading";
 import { expect, openApp, test } from "./service";
@@ -222,3 +222,21 @@ for (const [width, height, size] of [
       expect(await overlaps(page), address).toEqual([]);
     }
   });
+
+test("with a zoom of 400 % every chat and every field can be read", async ({ page, context, service }) => {
+  await page.setViewportSize({ width: 320, height: 256 });
+  const anna = await service.signIn(context, "Анна");
+  service.change((own) => own.atomic(() => welcome(own, anna)));
+  /** Whether the middle of the screen shows all of it. */
+  const isInSight = (part: Locator) =>
+    part.evaluate((row) => {
+      row.scrollIntoView({ block: "center" });
+      const { x, y, height } = row.getBoundingClientRect();
+      return [y + 4, y + height - 4].every((line) => row.contains(document.elementFromPoint(x + 30, line)));
+    });
+  await openApp(page, service);
+  expect(await isInSight(page.locator(".chat-row").nth(3))).toBe(true);
+  await page.goto(`${service.address}/app#feed`);
+  await page.getByRole("button", { name: "Опубликовать" }).click();
+  expect(await isInSight(page.locator("dialog textarea"))).toBe(true);
+});
