@@ -46,10 +46,13 @@ export const overlaps = (page: Page): Promise<string[]> =>
         }
     }
 
-    const barOf = (part: Element | null): Element | null =>
-      !part || part.matches(".top, .header-menu") || /fixed|sticky/.test(getComputedStyle(part).position)
-        ? part
-        : barOf(part.parentElement);
+    /** Whether others scroll under it. */
+    const isBar = (part: Element | null): boolean =>
+      part !== null &&
+      part !== screen &&
+      (part.matches(".top, .header-menu") ||
+        /fixed|sticky/.test(getComputedStyle(part).position) ||
+        isBar(part.parentElement));
     const found = new Set<string>();
     lines.forEach((one, index) => {
       for (const other of lines.slice(index + 1)) {
@@ -59,7 +62,7 @@ export const overlaps = (page: Page): Promise<string[]> =>
         const here = document.elementsFromPoint((left + right) / 2, (top + bottom) / 2);
         const [upper, lower] = [one, other].sort((a, b) => here.indexOf(a.part) - here.indexOf(b.part));
         if (!upper || !lower || !here.includes(upper.part) || !here.includes(lower.part)) continue;
-        if (barOf(upper.part) && !barOf(lower.part)) continue;
+        if (isBar(upper.part) && !isBar(lower.part)) continue;
         found.add(`"${upper.text}" over "${lower.text}"`);
       }
     });
