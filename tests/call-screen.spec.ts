@@ -1,5 +1,6 @@
 import type { Page } from "@playwright/test";
 import { expect, expectFree, expectTalk, press, screen, startCall, state, talking, test } from "./callers";
+import { enlarge, overlaps } from "./reading";
 
 const answer = "Ответить на входящий звонок";
 const comeBack = (page: Page) => page.getByRole("button", { name: "Вернуться к звонку" });
@@ -100,4 +101,12 @@ test("a video call shows the other one large, and oneself on request", async ({ 
   await expect(large).toHaveAccessibleName("Видео собеседника");
   await press(anna, "Завершить");
   for (const page of [anna, boris]) await expectFree(page);
+});
+
+test("with large text no words of a call lie over others", async ({ anna, boris }) => {
+  await enlarge(anna, 200);
+  await startCall(anna);
+  await press(boris, answer);
+  await expectTalk({ anna, boris });
+  expect(await overlaps(anna)).toEqual([]);
 });

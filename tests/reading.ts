@@ -17,12 +17,14 @@ export const overlaps = (page: Page): Promise<string[]> =>
 
     /** Where the words of a part can be; what is cut off ends there. */
     const roomOf = (part: Element) => {
-      const { x, y, width, height } = part.getBoundingClientRect();
+      const { x, y } = part.getBoundingClientRect();
+      const { clientLeft, clientTop, clientWidth, clientHeight } = part;
       const style = getComputedStyle(part);
-      const [top, right, bottom, left] = ["Top", "Right", "Bottom", "Left"].map((side) =>
-        Number.parseFloat(style[`padding${side}` as "paddingTop"]),
-      ) as [number, number, number, number];
-      return new DOMRect(x + left, y + top, width - left - right, height - top - bottom);
+      const top = Number.parseFloat(style.paddingTop);
+      const left = Number.parseFloat(style.paddingLeft);
+      const width = clientWidth - left - Number.parseFloat(style.paddingRight);
+      const height = clientHeight - top - Number.parseFloat(style.paddingBottom);
+      return new DOMRect(x + clientLeft + left, y + clientTop + top, width, height);
     };
     const lines: { part: Element; text: string; left: number; right: number; top: number; bottom: number }[] = [];
     /** Letters fill the middle of their line. */
