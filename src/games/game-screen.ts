@@ -22,12 +22,14 @@ function patchParts(there: Element, wanted: readonly Node[]): void {
 
 /**
  * Draws a game anew after each move. The pressed button keeps the focus; when it is disabled or gone, `area` gets it, so
- * that keys still reach the game. Texts in fields stay.
+ * that keys still reach the game, and is heard by the name of the game. Texts in fields stay.
  */
 export function drawGame(area: HTMLElement, screen: Markup): void {
   const pressed = document.activeElement;
   const wasInside = pressed !== area && area.contains(pressed);
   if (!area.hasAttribute("tabindex")) area.tabIndex = -1;
   patchParts(area, elementsOf(screen));
+  const title = area.querySelector("h1");
+  if (title) Object.assign(area, { role: "group", ariaLabel: title.textContent });
   if (wasInside && (!area.contains(pressed) || pressed?.matches(":disabled"))) area.focus({ preventScroll: true });
 }

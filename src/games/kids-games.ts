@@ -93,6 +93,8 @@ export function renderKids(root: HTMLElement): () => void {
 
   const life = createLifetime();
   life.own(leaveGame);
+  // the next tab has another name
+  life.own(() => Object.assign(root, { role: null, ariaLabel: null }));
   // it outlives this tab; a second listener of the same function is none
   window.addEventListener("popstate", followBack);
   let pressedIn: (() => void) | null = null;
