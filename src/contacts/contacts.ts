@@ -1,5 +1,5 @@
 import { openPublicContactProfile } from "../account/demo-public-profile";
-import { tellFieldRules } from "../forms/field-rules";
+import { serveByEar } from "../forms/by-ear";
 import { hasKeys } from "../forms/writing-line";
 import { openPageAccount } from "../frame/page-account";
 import { withDeadline } from "../kit/deadline";
@@ -38,7 +38,7 @@ const main = part("#main");
 const search = part<HTMLInputElement>("#search");
 const life = createLifetime();
 endWithPage(life);
-tellFieldRules();
+serveByEar();
 followConnectivity();
 
 function tell(text: string): void {

@@ -1,12 +1,10 @@
-import { tellFieldRules } from "../forms/field-rules";
+import { serveByEar } from "../forms/by-ear";
 import { createKeptContent, foldForm, foldFormWithBack, foldOpenForm } from "../forms/kept-content";
 import { createOnceForms } from "../forms/once-form";
 import { createServerList, type ServerList, type ServerListOptions } from "../forms/server-list";
-import { describeDialogs } from "../kit/dialog-subjects";
 import { watchEditedForms } from "../kit/edited-forms";
 import { unheard } from "../kit/faults";
 import type { Markup } from "../kit/html";
-import { keepFocus } from "../kit/keep-focus";
 import { createLifetime, endWithPage, type Lifetime } from "../kit/lifetime";
 import { messageOf, statusOf } from "../kit/records";
 import { ApiError, failureText, failureTextIn } from "../kit/request-json";
@@ -209,9 +207,7 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
     },
   };
   watchEditedForms();
-  keepFocus();
-  describeDialogs();
-  tellFieldRules();
+  serveByEar();
   life.listen(document, "keydown", ({ key }) => {
     if (key === "Escape" && !document.querySelector("dialog:modal")) foldOpenForm();
   });

@@ -1,3 +1,5 @@
+import { serveByEar } from "../forms/by-ear";
 import { prepareAndroidUpdate } from "./android-update";
 
+serveByEar();
 void prepareAndroidUpdate();

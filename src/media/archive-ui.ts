@@ -1,4 +1,4 @@
-import { tellFieldRules } from "../forms/field-rules";
+import { serveByEar } from "../forms/by-ear";
 import { isAbort, messageOf } from "../kit/records";
 import { decryptArchive, encryptArchive, extraBytes, MAX_BYTES } from "./archive-crypto";
 import { saveBlob } from "./save-blob";
@@ -68,7 +68,7 @@ async function makeFile({ isNew, most, work, nameOf, prepared, advice }: (typeof
   field("confirm").value = "";
 }
 
-tellFieldRules();
+serveByEar();
 form.onsubmit = async (event) => {
   event.preventDefault();
   const pressed = event.submitter instanceof HTMLButtonElement ? event.submitter.value : "";

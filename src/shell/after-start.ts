@@ -2,11 +2,9 @@ import type { App } from "../app/app";
 import { isMuted } from "../chats/chat-row";
 import { displayChatName } from "../chats/display-name";
 import { followTimeZone } from "../chats/time-zone-change";
-import { tellFieldRules } from "../forms/field-rules";
+import { serveByEar } from "../forms/by-ear";
 import { followChangedPreviews } from "../inbox/changed-previews";
-import { describeDialogs } from "../kit/dialog-subjects";
 import { unheard } from "../kit/faults";
-import { keepFocus } from "../kit/keep-focus";
 import { say } from "../kit/say";
 import { type InboxRow, unreadIn } from "../model/chat-records";
 import type { Conversation } from "../thread/conversation";
@@ -39,9 +37,7 @@ function followTitle(main: HTMLElement): void {
 /** Everything that the whole app needs, but not before its first screen. */
 export function openAfterStart(app: App, conversation: Conversation, renderChatList: () => void): void {
   const isOpen = (chat: string) => conversation.openAddress()?.target === chat;
-  keepFocus();
-  describeDialogs();
-  tellFieldRules();
+  serveByEar();
   sayNewMessages(isOpen);
   followTitle(app.main);
   followChangedPreviews(app, isOpen);

@@ -1,10 +1,10 @@
-import { tellFieldRules } from "../forms/field-rules";
+import { serveByEar } from "../forms/by-ear";
 import { loadingText } from "../kit/screen-parts";
 import { showWaiting } from "../kit/show-waiting";
 import { startAccountPage } from "./account-page";
 import { part, say } from "./login-view";
 
-tellFieldRules();
+serveByEar();
 const page = part("status").parentElement as HTMLElement;
 
 // nearly all of this page comes from the server

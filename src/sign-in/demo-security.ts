@@ -1,8 +1,8 @@
-import { tellFieldRules } from "../forms/field-rules";
+import { serveByEar } from "../forms/by-ear";
 import { createLifetime, endWithPage } from "../kit/lifetime";
 import { mountSecurityPage } from "./security-page";
 
 const life = createLifetime();
 endWithPage(life);
-tellFieldRules();
+serveByEar();
 void mountSecurityPage(life);

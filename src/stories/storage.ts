@@ -1,4 +1,4 @@
-import { tellFieldRules } from "../forms/field-rules";
+import { serveByEar } from "../forms/by-ear";
 import { mountNearCards } from "../forms/near-cards";
 import { createServerList } from "../forms/server-list";
 import { showStatus } from "../forms/status-line";
@@ -37,7 +37,7 @@ let waitingStory = author === null ? query.get("save") : null;
 
 const life = createLifetime();
 endWithPage(life);
-tellFieldRules();
+serveByEar();
 
 const showError = (text: string) => showStatus(part("#error"), text, text !== "");
 

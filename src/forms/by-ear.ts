@@ -1,0 +1,10 @@
+import { describeDialogs } from "../kit/dialog-subjects";
+import { keepFocus } from "../kit/keep-focus";
+import { tellFieldRules } from "./field-rules";
+
+/** What a page does for those who hear it, or have only a keyboard. */
+export function serveByEar(): void {
+  keepFocus();
+  describeDialogs();
+  tellFieldRules();
+}
