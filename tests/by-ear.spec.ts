@@ -170,6 +170,17 @@ test("the row of an archived conversation hands the focus to the next one", asyn
   await context.close();
 });
 
+test("who isn't interested in a post goes on with the next one, and likes nothing by accident", async ({
+  boris,
+  service,
+}) => {
+  await openApp(boris, service, "#vb");
+  const next = (await boris.locator(".post b").nth(1).textContent()) ?? "";
+  await boris.getByRole("button", { name: "Не интересно" }).first().press("Enter");
+  await expect(focused(boris)).toHaveAccessibleDescription(next);
+  await expect(focused(boris)).toHaveText("Не интересно");
+});
+
 test("whoever blocks and unblocks somebody is still in the list", async ({ boris, service }) => {
   await openApp(boris, service, "#people");
   const people = boris.locator(".person");
@@ -344,6 +355,7 @@ test("games tell how they stand", async ({ page, service }) => {
     await page.getByRole("button", { name: game }).click();
   };
   await open("Четыре в ряд");
+  await expect(focused(page)).toHaveAccessibleName("Четыре в ряд · вдвоём");
   const column = page.getByRole("button", { name: "Опустить фишку в столбец 3" });
   await expect(column).toHaveAccessibleDescription("Пусто");
   for (const _ of [1, 2]) await column.press("Enter");

@@ -89,12 +89,15 @@ export function mountLongList<Row>({
 
   function drawWindow(shown: PhonebookWindow<Row>): void {
     const focused = list.contains(document.activeElement) ? (document.activeElement as HTMLElement) : null;
+    const name = focused?.closest(`[${attribute}]`)?.getAttribute(attribute);
     patchList(list, shown.rows, attribute, key, draw);
     if (list.role === "list") tellPlaces(list, shown);
     list.style.paddingBlock = `${shown.top}px ${shown.bottom}px`;
-    // the focused row has left the page: the keyboard goes on from the list
-    if (focused && document.activeElement !== focused)
-      (focused.isConnected ? focused : list).focus({ preventScroll: true });
+    if (focused && document.activeElement !== focused) {
+      if (focused.isConnected) focused.focus({ preventScroll: true });
+      // the focused row is too far away for the page: the keyboard goes on from the list
+      else if (rows.some((row) => key(row) === name)) list.focus({ preventScroll: true });
+    }
     if (shown.start + shown.rows.length >= shown.total) onEnd?.();
   }
 

@@ -54,8 +54,9 @@ export function mountNearCards<Item>({
 
   function remove(place: number): void {
     const block = blocks.get(place);
-    // the focused card has left the page: the keyboard goes on from the list
-    if (block?.contains(document.activeElement)) root.focus({ preventScroll: true });
+    // the focused card is too far away for the page: the keyboard goes on from the list
+    if (place * blockSize < items.length && block?.contains(document.activeElement))
+      root.focus({ preventScroll: true });
     block?.remove();
     blocks.delete(place);
   }

@@ -34,13 +34,36 @@ test.each<[what: string, from: string, change: () => void, to: string]>([
   await expect.poll(focused).toBe(to);
 });
 
+test.each([
+  ["that does the same", ["like", "hide"], "hide"],
+  ["or the name of a row that has none: another button would do something else", ["like", "mute"], "b"],
+])("a post that goes hands the focus to the button %s", async (_, deeds, to) => {
+  const post = (id: string, names: string[]) =>
+    html`<article><b>Автор</b>${names.map((name) => html`<button data-do="${name}" data-post="${id}">${name}</button>`)}</article>`;
+  fill(find("main"), html`${post("a", ["like", "hide"])}${post("b", deeds)}`);
+  find('[data-do="hide"]').focus();
+  find("article").remove();
+  await expect.poll(() => (document.activeElement as HTMLElement).dataset.do ?? focused()).toBe(to);
+  expect(document.activeElement?.closest("article")).toBe(find("article"));
+});
+
+test("a screen that comes late is heard by its title", async () => {
+  find('[data-open="b"]').focus();
+  fill(find("main"), html`<h2 hidden>Ещё не</h2><p>Загружаем…</p>`);
+  await new Promise((done) => setTimeout(done, 50));
+  // a pane without a name would say nothing
+  expect(focused()).toBe("body");
+  fill(find("main"), html`<h1>Календарь</h1>`);
+  await expect.poll(focused).toBe("h1");
+});
+
 test("a button that is off while it works has the focus again, also when it was drawn anew meanwhile", async () => {
   const button = find('[data-open="b"]') as HTMLButtonElement;
   button.focus();
   button.disabled = true;
   await expect.poll(focused).toBe("body");
   fill(find("main"), html`<p role="status">Загружаем…</p>`);
-  await expect.poll(focused).toBe("main");
+  expect(focused()).toBe("body");
   fill(find("main"), list("a", "b"));
   await expect.poll(focused).toBe("b");
 });

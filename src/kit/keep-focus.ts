@@ -10,12 +10,10 @@ interface Place {
   path: { element: Element; next: Element | null; previous: Element | null }[];
   /** See `twinOf`. */
   twin: string;
-  /** Finds the same button in another row. */
+  /** See `kindOf`. */
   kind: string;
 }
 
-/** What may take the focus over. A text field would open the keyboard of a phone. */
-const anyControl = "a[href], button, summary, [tabindex]";
 /** Somebody who has read on for so long isn't called back; a button that works may take longer. */
 const patienceMs = 10_000;
 const workMs = 60_000;
@@ -30,17 +28,28 @@ function twinOf(element: Element): string {
   return marks.length > 0 ? element.localName + marks.join("") : "";
 }
 
+const isAlike = (one: Element, other: Element | null) =>
+  one.localName === other?.localName && one.classList[0] === other.classList[0];
+
+/**
+ * Finds the buttons that do the same in other rows. What tells this one from others in its row is what it does; its other
+ * marks name the row.
+ */
+function kindOf(target: Element, path: Place["path"]): string {
+  const marks = marksOf(target);
+  if (marks.length === 0) return "";
+  const row = path.slice(1).find(({ element, next, previous }) => isAlike(element, next) || isAlike(element, previous));
+  const names = target.localName + marks.map(({ name }) => `[${name}]`).join("");
+  const beside = [...(row?.element.querySelectorAll(names) ?? [])];
+  const deeds = marks.filter(({ name, value }) => beside.some((other) => other.getAttribute(name) !== value));
+  return names + deeds.map(({ name, value }) => `[${name}="${CSS.escape(value)}"]`).join("");
+}
+
 function placeOf(target: Element): Place {
   const path: Place["path"] = [];
   for (let element: Element | null = target; element && element !== document.body; element = element.parentElement)
     path.push({ element, next: element.nextElementSibling, previous: element.previousElementSibling });
-  const marks = marksOf(target);
-  return {
-    target,
-    path,
-    twin: twinOf(target),
-    kind: marks.length > 0 ? target.localName + marks.map(({ name }) => `[${name}]`).join("") : "",
-  };
+  return { target, path, twin: twinOf(target), kind: kindOf(target, path) };
 }
 
 /** An element with `display: contents` has no box of its own, and the browser calls it invisible. */
@@ -69,11 +78,16 @@ function takeNeighbour({ target, kind }: Place, oldList: Element, root: Element 
   return [...old.slice(at + 1), ...old.slice(0, at).reverse()].some((element) => take(drawn.get(twinOf(element))));
 }
 
-/** Makes a heading or a list able to take the focus, without adding it to those that Tab stops at. */
-function takeWhole(element: Element): boolean {
-  if (!element.hasAttribute("tabindex")) element.setAttribute("tabindex", "-1");
-  return take(element);
-}
+/** Gives the focus to a title that can be seen, without adding it to those that Tab stops at. */
+const takeTitle = (root: Element, titles = "h1, h2, h3"): boolean =>
+  [...root.querySelectorAll(titles)].some((name) => {
+    if (!name.hasAttribute("tabindex")) name.setAttribute("tabindex", "-1");
+    return take(name);
+  });
+
+/** Without such a button a row says what it is: another one would do something else with the next press. */
+const takeRow = (row: Element, kind: string): boolean =>
+  takeFirst(row, kind) || takeFirst(row, "summary") || takeTitle(row, "h2, h3, h4, b");
 
 /** What goes away with the focus hands it to its successor, else to the next row, else to the list. */
 export function keepFocus(): void {
@@ -110,7 +124,7 @@ export function keepFocus(): void {
     const { element, next, previous } = path[gone] as Place["path"][number];
     // nothing had the focus before this dialog opened by itself: one goes on with the screen below it
     if (element instanceof HTMLDialogElement) {
-      [...document.querySelectorAll("main :is(h1, h2)")].some(takeWhole);
+      takeTitle(document.body, "main :is(h1, h2)");
       return true;
     }
     const around = path.slice(gone + 1).map((step) => step.element);
@@ -120,15 +134,14 @@ export function keepFocus(): void {
       return false;
     }
     for (const row of [next, previous]) {
-      if (!row || !isShown(row) || !(takeFirst(row, kind) || takeFirst(row, anyControl))) continue;
+      if (!row || !isShown(row) || !takeRow(row, kind)) continue;
       // a pane that only covers another one gives the focus back
       if (element.isConnected) origins.set(row, place);
       standIn = document.activeElement;
       return false;
     }
-    // an empty list says nothing: what stands above it does
-    const heading = around.map((part) => part.querySelector("h1, h2, h3")).find(Boolean);
-    if ([heading, around[0]].some((part) => part && takeWhole(part))) standIn = document.activeElement;
+    // an empty list says nothing: what stands above it does, or the title of a screen that is still on its way
+    if (around.some((part) => takeTitle(part))) standIn = document.activeElement;
     return false;
   }
 
