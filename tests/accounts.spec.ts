@@ -116,7 +116,8 @@ test("a PIN stands between a confirmed contact and the account", async ({ page, 
   await page.getByLabel("Новый PIN · 4 цифры").fill("4071");
   await page.getByLabel("Повторите новый PIN").fill("4017");
   await page.getByRole("button", { name: "Включить PIN" }).click();
-  await expect(page.getByRole("alert")).toHaveText("Введите новый PIN из четырёх цифр и повторите его");
+  await expect(page.getByLabel("Повторите новый PIN")).toBeFocused();
+  await expect(page.getByText("Введите новый PIN из четырёх цифр и повторите его")).toBeVisible();
   await page.getByLabel("Повторите новый PIN").fill("4071");
   await page.getByRole("button", { name: "Включить PIN" }).click();
   await expect(page.getByText("PIN включён.")).toBeVisible();

@@ -313,6 +313,33 @@ test("equal buttons say what they are about", async ({ boris, service }) => {
   }
 });
 
+test("a refused press leads to the first field at fault, with the reason", async ({ anna, page, service }) => {
+  /** The field that has the focus says what is wrong with it. */
+  async function expectFault(page: Page, name: RegExp, reason: string): Promise<void> {
+    await expect(focused(page)).toHaveAccessibleName(name);
+    await expect(focused(page)).toHaveAccessibleDescription(reason);
+    await expect(focused(page)).toHaveAttribute("aria-invalid", "true");
+  }
+  await anna.getByRole("button", { name: "Прикрепить файл" }).click();
+  await anna.getByRole("button", { name: "Мероприятие" }).click();
+  await anna.getByLabel("Название").fill("Сбор");
+  await anna.getByRole("button", { name: "Создать мероприятие" }).press("Enter");
+  await expectFault(anna, /^Начало/, "Укажите название, будущее начало и окончание позже начала");
+
+  await page.goto(`${service.address}/feedback`);
+  await page.getByRole("button", { name: "Отправить владельцу" }).press("Enter");
+  await expectFault(page, /^Сообщение/, "Заполните поле «Сообщение».");
+
+  await page.context().clearCookies();
+  await page.goto(`${service.address}/login?new=1`);
+  await page.getByLabel("Куда получить").selectOption("Почта");
+  await page.getByLabel("Почта или телефон").fill("vera@mail.example");
+  await page.getByLabel(/публичную оферту/).check();
+  await page.getByRole("button", { name: "Получить код" }).press("Enter");
+  const consents = "Подтвердите отдельно условия сервиса и согласие на обработку персональных данных.";
+  await expectFault(page, /^Даю согласие/, consents);
+});
+
 test("what a card says is met once", async ({ anna, service }) => {
   const poll = anna.getByRole("article");
   await anna.getByRole("button", { name: "Прикрепить файл" }).click();

@@ -221,7 +221,7 @@ test("whoever publishes a job sees it among the others, whatever he had looked f
     await expect(form.getByLabel(part)).toBeInViewport();
   await expect(form.locator("summary").first()).toHaveText("Продавец и состояниеПродаю своё / личное");
   await form.getByRole("button", { name: "Опубликовать" }).tap();
-  await expect(form.getByRole("alert").first()).toHaveText("Заполните поле «Заголовок».");
+  await expect(form.getByLabel("Заголовок")).toHaveAccessibleDescription("Заполните поле «Заголовок».");
   await expect(form.getByLabel("Заголовок")).toBeFocused();
   await form.getByLabel("Заголовок").fill("Развезти яблоки");
   await form.getByLabel("Описание и условия").fill("Сорок ящиков");

@@ -1,3 +1,4 @@
+import { FieldError, showFieldError } from "../forms/field-error";
 import { agreesToLoseText } from "../kit/edited-forms";
 import { messageOf } from "../kit/records";
 import { saveBlob } from "../media/save-blob";
@@ -92,6 +93,8 @@ export function mountContactForm({ form, tell, refresh, save, onSaved }: Contact
   form.onsubmit = async (event) => {
     event.preventDefault();
     const { submitter } = event;
+    if (!field("phone").value.trim() && !field("email").value.trim())
+      return showFieldError(new FieldError("Укажите телефон или почту.", field("phone")), form);
     const buttons = [...form.querySelectorAll("button")];
     for (const button of buttons) button.disabled = true;
     // a letter typed now would be neither sent nor kept

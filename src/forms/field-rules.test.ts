@@ -11,7 +11,7 @@ function open(content: Markup): void {
   form.onsubmit = (event) => event.preventDefault();
   document.body.append(form);
 }
-const told = () => [...form.querySelectorAll("[role=alert]")].map(({ textContent }) => textContent);
+const told = () => [...form.querySelectorAll("[data-at-field]")].map(({ textContent }) => textContent);
 
 afterEach(() => form.remove());
 
@@ -39,16 +39,27 @@ test.each([
 });
 
 test("the first wrong field is unfolded, has the focus, and speaks once however often one presses", () => {
-  open(html`<details><summary>Ещё</summary><input name="one" required></details><input name="two" required>`);
+  open(
+    html`<details><summary>Ещё</summary><input name="one" aria-describedby="hint" required></details><input name="two" required>`,
+  );
   const [one, two] = form.querySelectorAll("input");
+  const isSaid = () => form.querySelector("[role=alert]") !== null;
+  const describedBy = () => one?.getAttribute("aria-describedby");
   form.requestSubmit();
+  // the focus has read the line with the field
+  expect([isSaid(), one?.ariaInvalid, describedBy()]).toEqual([
+    false,
+    "true",
+    `${form.querySelector("[data-at-field]")?.id} hint`,
+  ]);
   form.requestSubmit();
   expect(told()).toHaveLength(1);
-  expect([document.activeElement, one?.checkVisibility()]).toEqual([one, true]);
+  expect([document.activeElement, one?.checkVisibility(), isSaid()]).toEqual([one, true, true]);
   Object.assign(one ?? {}, { value: "1" });
   form.requestSubmit();
   expect(told()).toHaveLength(1);
   expect(document.activeElement).toBe(two);
+  expect([one?.ariaInvalid, describedBy(), two?.ariaInvalid]).toEqual([null, "hint", "true"]);
   Object.assign(two ?? {}, { value: "2" });
   form.requestSubmit();
   expect(told()).toEqual([]);

@@ -22,6 +22,7 @@ const picker = () => root.querySelector(".date > [type=date]") as HTMLInputEleme
 const press = (text: string) =>
   [...root.querySelectorAll("button")].find((button) => button.textContent === text)?.click();
 const textOf = (selector: string) => root.querySelector(selector)?.textContent;
+const refusal = () => textOf("[data-at-field]") ?? "";
 const saved = () => JSON.parse(localStorage.getItem(storageKey) ?? "null");
 
 function type(values: Record<string, string>): void {
@@ -50,7 +51,7 @@ test.each([
 ])("%o: «%s»", (values, message) => {
   type(values);
   press("Открыть шкатулку");
-  expect(textOf("#magicError")).toBe(message);
+  expect(refusal()).toBe(message);
   expect(root.querySelectorAll("#magicReading h2")).toHaveLength(message ? 0 : 7);
   if (!message) expect(saved().birth).toBe(field("birth").value);
   if (!message) expect(field("birth").value).toMatch(/^\d\d\.\d\d\.\d{4}$/);
@@ -62,7 +63,7 @@ test("a mistake leaves the reading that is open, and the month is read whatever 
   expect(textOf("#magicReading h2")).toBe("Игровой гороскоп на месяц");
   expect(textOf("#magicReading p")).toContain("Период: 2024-05.");
   press("Открыть шкатулку");
-  expect(textOf("#magicError")).toBe(noPeriod);
+  expect(refusal()).toBe(noPeriod);
   expect(textOf("#magicReading h2")).toBe("Игровой гороскоп на месяц");
 });
 

@@ -1,3 +1,4 @@
+import { clearFieldError, FieldError, showFieldError } from "../forms/field-error";
 import { reportFault } from "../kit/faults";
 import { fill, html, type Markup } from "../kit/html";
 import { localDay } from "../kit/local-time";
@@ -16,14 +17,13 @@ type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 const screen = html`
   <h1>Zuru zer · магическая шкатулка</h1>
   <p class="hint">Развлекательная символическая интерпретация, а не достоверный прогноз. Последние введённые данные сохраняются только в этом браузере на устройстве и не отправляются на сервер. На общем устройстве очистите их после использования.</p>
-  <form id="magicForm" autocomplete="off">
+  <form id="magicForm" autocomplete="off" novalidate>
     <label>Вопрос для размышления<textarea name="question" maxlength="1200" rows="2" autocomplete="off" dir="auto" placeholder="О чём хотите подумать?"></textarea></label>
-    <div class="date"><label>Дата рождения<input name="birth" required inputmode="numeric" maxlength="10" autocomplete="off" placeholder="ДД.ММ.ГГГГ"></label><input type="date" max="9999-12-31" autocomplete="off" aria-label="Выбрать дату рождения в календаре"></div>
+    <div class="date"><label>Дата рождения<input name="birth" inputmode="numeric" maxlength="10" autocomplete="off" placeholder="ДД.ММ.ГГГГ"></label><input type="date" max="9999-12-31" autocomplete="off" aria-label="Выбрать дату рождения в календаре"></div>
     <label>Период<select name="period" autocomplete="off"><option value="today">Сегодня</option><option value="month">Этот месяц</option><option value="custom">Выбранный период</option></select></label>
     <fieldset id="magicDates" class="halves" hidden disabled><label>С даты<input type="date" name="from" max="9999-12-31" autocomplete="off"></label><label>По дату<input type="date" name="to" max="9999-12-31" autocomplete="off"></label></fieldset>
     <button type="submit">Открыть шкатулку</button>
     <button id="magicToday" class="secondary" type="button">Гороскоп на сегодня</button><button id="magicMonth" class="secondary" type="button">Гороскоп на месяц</button>
-    <p id="magicError" class="form-error" role="alert"></p>
     <button class="text-button" type="button">Забыть введённые данные</button>
   </form>
   <div id="magicReading" aria-live="polite"></div>`;
@@ -48,7 +48,6 @@ export function renderMagic(root: HTMLElement, now: () => number = Date.now): vo
   >;
   const picker = part<HTMLInputElement>(".date > [type=date]");
   const dates = part<HTMLFieldSetElement>("#magicDates");
-  const error = part("#magicError");
   const reading = part("#magicReading");
 
   const typed = () => JSON.stringify(Object.fromEntries(names.map((name) => [name, fields[name].value])));
@@ -92,13 +91,6 @@ export function renderMagic(root: HTMLElement, now: () => number = Date.now): vo
     fitDates();
   }
 
-  function showError(text: string): void {
-    error.textContent = text;
-    error.classList.toggle("error", text !== "");
-    // on a phone held sideways the line is below the screen
-    if (text) error.scrollIntoView({ block: "nearest" });
-  }
-
   /** The period of the reading, as in "2026-12"; null when a date of a chosen period is missing. */
   function periodOf(mode: string, today: string): string | null {
     if (mode === "month") return today.slice(0, 7);
@@ -107,27 +99,29 @@ export function renderMagic(root: HTMLElement, now: () => number = Date.now): vo
     return from && to && from <= to ? `${from} — ${to}` : null;
   }
 
-  /** The reading, or a sentence that says what is missing for one. */
-  function makeReading(mode: string): Markup | string {
+  function makeReading(mode: string): Markup {
     const birth = toIso(fields.birth.value);
-    if (!isCalendarDate(birth)) return "Введите существующую дату в формате ДД.ММ.ГГГГ.";
+    if (!isCalendarDate(birth)) throw new FieldError("Введите существующую дату в формате ДД.ММ.ГГГГ.", fields.birth);
     fields.birth.value = toDisplay(birth);
     saveTyped();
     const today = localDay(now());
-    if (birth > today) return "Укажите корректную дату рождения не в будущем.";
+    if (birth > today) throw new FieldError("Укажите корректную дату рождения не в будущем.", fields.birth);
     const period = periodOf(mode, today);
-    if (!period) return "Выберите начало и конец периода.";
+    if (!period) throw new FieldError("Выберите начало и конец периода.", fields.from.value ? fields.to : fields.from);
     const asked = { birth, period, question: fields.question.value.trim(), isMonth: mode === "month" };
     return html`${readMagic(asked).map(([heading, text]) => html`<section><h2>${heading}</h2><p>${text}</p></section>`)}`;
   }
 
   /** Shows the reading. When something is missing for it, the one before stays. */
   function openReading(mode: string): void {
-    const answer = makeReading(mode);
-    const isMistake = typeof answer === "string";
-    showError(isMistake ? answer : "");
-    if (isMistake) return;
-    fill(reading, answer);
+    clearFieldError(form);
+    try {
+      fill(reading, makeReading(mode));
+    } catch (error) {
+      if (!(error instanceof FieldError)) throw error;
+      showFieldError(error, form);
+      return;
+    }
     reading.scrollIntoView({ block: "nearest" });
   }
 
@@ -135,7 +129,7 @@ export function renderMagic(root: HTMLElement, now: () => number = Date.now): vo
     form.reset();
     fitDates();
     known = typed();
-    showError("");
+    clearFieldError(form);
     reading.replaceChildren();
     try {
       localStorage.removeItem(storageKey);

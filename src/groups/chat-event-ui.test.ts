@@ -72,11 +72,11 @@ const local = (ms: number) => new Date(ms - new Date(ms).getTimezoneOffset() * 6
 const [soon, later] = [local(Date.now() + hour), local(Date.now() + 2 * hour)];
 
 test.each([
-  ["no title", " ", soon, later],
-  ["a start that has passed", "Сбор", local(Date.now() - hour), later],
-  ["an end at the start", "Сбор", soon, soon],
-  ["no end", "Сбор", soon, ""],
-])("%s is refused; every try that goes out has one id", async (_, title, startsAt, endsAt) => {
+  ["no title", " ", soon, later, "title"],
+  ["a start that has passed", "Сбор", local(Date.now() - hour), later, "startsAt"],
+  ["an end at the start", "Сбор", soon, soon, "endsAt"],
+  ["no end", "Сбор", soon, "", "endsAt"],
+])("%s is refused at its field; every try that goes out has one id", async (_, title, startsAt, endsAt, wrong) => {
   const create = vi.fn(async () => Promise.reject(new Error("Нет подтверждения")));
   const form = chatEventCreateForm({ create, cancel: vi.fn() });
   document.body.append(form);
@@ -87,7 +87,8 @@ test.each([
     await settled();
   };
   await fill({ title, startsAt, endsAt });
-  expect(form.querySelector("[role=status]")?.textContent).toBe(chatEventRule);
+  expect(form.querySelector("[data-at-field]")?.textContent).toBe(chatEventRule);
+  expect(document.activeElement).toBe(form.elements.namedItem(wrong));
   expect(create).not.toHaveBeenCalled();
   for (const _ of [1, 2]) await fill({ title: " Сбор ", startsAt: soon, endsAt: later });
   const [first, second] = create.mock.calls as unknown as [{ id: string }][];

@@ -138,16 +138,18 @@ function openForm(more: Partial<Parameters<typeof pollCreateForm>[0]> = {}) {
 const rule = "Укажите от 2 до 12 разных непустых вариантов, не длиннее 100 символов каждый";
 
 test.each([
-  ["a blank question", " ", ["Да", "Нет"], "Введите вопрос опроса"],
-  ["an empty option", "Едем?", ["Да", " "], rule],
-  ["two that differ in capitals and blanks", "Едем?", ["Да", " да "], rule],
-  ["a Latin letter that looks like a Cyrillic one", "Едем?", ["Да", "Дa"], "Опрос создан"],
-])("%s", async (_, question, options, told) => {
-  const { fill, submit, status } = openForm();
+  ["a blank question", " ", ["Да", "Нет"], "Введите вопрос опроса", 0],
+  ["an empty option", "Едем?", ["Да", " ", "Нет"], rule, 2],
+  ["two that differ in capitals and blanks", "Едем?", ["Да", " да "], rule, 2],
+  ["a Latin letter that looks like a Cyrillic one", "Едем?", ["Да", "Дa"], undefined, -1],
+])("%s", async (_, question, options, told, wrong) => {
+  const { form, fill, submit, status } = openForm();
   await fill(question, ...options);
   await submit();
-  expect(status()).toBe(told);
-  expect(create).toHaveBeenCalledTimes(told === "Опрос создан" ? 1 : 0);
+  expect(form.querySelector("[data-at-field]")?.textContent).toBe(told);
+  expect([...form.querySelectorAll("input")].indexOf(document.activeElement as HTMLInputElement)).toBe(wrong);
+  expect(status() === "Опрос создан").toBe(!told);
+  expect(create).toHaveBeenCalledTimes(told ? 0 : 1);
 });
 
 test("there are 2 to 12 options, and their names follow their places", () => {

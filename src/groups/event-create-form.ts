@@ -1,4 +1,5 @@
 import { sendByButton } from "../forms/by-button";
+import { FieldError, showFieldError } from "../forms/field-error";
 import { sendingFailure } from "../forms/form-draft";
 import { showStatus } from "../forms/status-line";
 import { elementOf, html } from "../kit/html";
@@ -82,8 +83,13 @@ export function chatEventCreateForm({
       endsAt: timeOf(draft.endsAt),
     };
     // with a missing time every comparison is false
-    if (!event.title || !(event.startsAt > serverNow() && event.endsAt > event.startsAt))
-      return tellStatus(chatEventRule, true);
+    const isRight = {
+      title: event.title !== "",
+      startsAt: event.startsAt > serverNow(),
+      endsAt: event.endsAt > event.startsAt,
+    };
+    const wrong = (["title", "startsAt", "endsAt"] as const).find((name) => !isRight[name]);
+    if (wrong) return showFieldError(new FieldError(chatEventRule, field(wrong)), form);
     submit.disabled = true;
     tellStatus("");
     try {

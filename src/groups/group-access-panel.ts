@@ -1,5 +1,6 @@
 import type { App } from "../app/app";
 import { needOwner } from "../app/need-owner";
+import { readField } from "../forms/field-error";
 import { createFormRun } from "../forms/form-run";
 import { openPanel } from "../forms/panel";
 import { shortDateTime } from "../kit/formats";
@@ -84,7 +85,7 @@ export async function openGroupAccessPanel(app: App, group: string): Promise<voi
 
   createFormRun(app.notice)("#accessTerm", async () => {
     const member = choice.value;
-    const expiresAt = parseAccessExpiry(end.value);
+    const expiresAt = readField(end, (text) => parseAccessExpiry(text));
     const reply = await app.api("group-topics/grant", { group, member, expiresAt }, owner);
     if (!isCurrent()) return;
     if (!isRecord(reply) || reply.memberId !== member || reply.expiresAt !== expiresAt)

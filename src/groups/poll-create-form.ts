@@ -1,11 +1,12 @@
 import { sendByButton } from "../forms/by-button";
+import { FieldError, showFieldError } from "../forms/field-error";
 import { sendingFailure } from "../forms/form-draft";
 import { showStatus } from "../forms/status-line";
 import { elementOf, html } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { messageOf } from "../kit/records";
 import type { PollDraft } from "./poll-form-draft";
-import { pollOptions, pollOptionsRule } from "./poll-options";
+import { pollOptions, pollOptionsRule, wrongOption } from "./poll-options";
 
 export interface PollFormOptions {
   /** Called with trimmed texts. */
@@ -95,12 +96,13 @@ export function pollCreateForm({
     if (!isCurrent() || isBusy) return;
     changes += 1;
     const text = question.value.trim();
-    if (!text) {
-      question.focus();
-      return tellStatus("Введите вопрос опроса", true);
+    if (!text) return showFieldError(new FieldError("Введите вопрос опроса", question), form);
+    const typed = rows().map((row) => fieldOf(row).value);
+    const options = pollOptions(typed);
+    if (!options) {
+      const row = rows()[wrongOption(typed)] ?? form;
+      return showFieldError(new FieldError(pollOptionsRule, fieldOf(row)), form);
     }
-    const options = pollOptions(rows().map((row) => fieldOf(row).value));
-    if (!options) return tellStatus(pollOptionsRule, true);
     isBusy = true;
     settle();
     tellStatus("Создаём опрос…");

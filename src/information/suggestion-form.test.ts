@@ -36,6 +36,7 @@ function openForm(device: Pick<OfflineStore, "loadSnapshotPair" | "updateSnapsho
     links,
     versions: root.querySelector("form + button") as HTMLButtonElement,
     status: () => root.querySelector("[role=status]")?.textContent,
+    refusal: () => root.querySelector("[data-at-field]")?.textContent,
     send: () => root.querySelector("form")?.requestSubmit(),
     type(value: string): void {
       text.value = value;
@@ -95,7 +96,8 @@ test("a letter opens with theme and text, and the draft stays", async () => {
   await form.mounted;
   form.type("  ой  ");
   form.send();
-  expect([form.status(), form.links]).toEqual(["Опишите пожелание: от 5 до 4000 символов", []]);
+  expect([form.refusal(), form.links]).toEqual(["Опишите пожелание: от 5 до 4000 символов", []]);
+  expect(document.activeElement).toBe(form.text);
   form.type("Тёмная тема & ночь");
   form.send();
   expect(form.links).toEqual([suggestionEmail("Предложение", "Тёмная тема & ночь")]);

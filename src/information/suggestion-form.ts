@@ -1,3 +1,4 @@
+import { FieldError, showFieldError } from "../forms/field-error";
 import { followSaving } from "../forms/kept-mark";
 import { openVersions } from "../forms/version-list";
 import { createChain } from "../kit/chain";
@@ -112,7 +113,7 @@ export async function mountSuggestionForm({
       openEmail(link);
       status.textContent = "Открываем почтовую программу. Нажмите «Отправить» в письме. Черновик здесь сохранится.";
     } catch (error) {
-      status.textContent = messageOf(error);
+      showFieldError(new FieldError(messageOf(error), text), form);
     }
   };
 

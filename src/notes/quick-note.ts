@@ -1,4 +1,5 @@
 import type { App } from "../app/app";
+import { FieldError } from "../forms/field-error";
 import { createFormRun } from "../forms/form-run";
 import { openPanel } from "../forms/panel";
 import { html, type Markup } from "../kit/html";
@@ -66,7 +67,7 @@ function openQuickNote(app: App, owner: string): void {
   function readDue(): number | null {
     if (destination.value !== "calendar") return null;
     const time = new Date(due.value).getTime();
-    if (Number.isNaN(time)) throw new Error("Выберите дату и время.");
+    if (Number.isNaN(time)) throw new FieldError("Выберите дату и время.", due);
     return time;
   }
 
@@ -103,7 +104,7 @@ function openQuickNote(app: App, owner: string): void {
     stopDictation();
     const file = await attachment.take();
     const text = body.value.trim();
-    if (!text && !file) throw new Error("Добавьте текст, аудио или файл.");
+    if (!text && !file) throw new FieldError("Добавьте текст, аудио или файл.", body);
     const time = readDue();
     if (file && !app.state.me?.profile) throw new Error("Для вложений сначала заполните профиль.");
     const notebook = await saveNote(text, time, file);

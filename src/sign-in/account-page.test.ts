@@ -39,6 +39,7 @@ async function openPage(path: string, replies: Record<string, Reply> = {}, fillE
     replacePage: (address) => left.push(`instead ${address}`),
     fetcher,
   });
+  for (const box of document.querySelectorAll<HTMLInputElement>('#start [type="checkbox"]')) box.checked = true;
   return { sent, left };
 }
 
@@ -80,7 +81,7 @@ test("an address typed under a way for phones is called one, and goes with the c
   choose("callcheck", "anna@mail.example");
   submit().click();
   await expect
-    .poll(() => text("#error"))
+    .poll(() => text("[data-at-field]"))
     .toBe("Это почта, а не номер телефона. Выберите выше «Почта»: адрес останется в поле.");
   expect(sent).toEqual([]);
   choose("email");
@@ -100,7 +101,7 @@ test("a number under the way for addresses is called one, and one with a digit t
   expect([contact(), find("[name=contact]").title]).toEqual(["8 916 123-45-67", ""]);
   type("+7 916 123-45-678");
   submit().click();
-  await expect.poll(() => text("#error")).toBe("Проверьте номер: после +7 в нём десять цифр.");
+  await expect.poll(() => text("[data-at-field]")).toBe("Проверьте номер: после +7 в нём десять цифр.");
   expect(sent).toEqual([]);
 });
 

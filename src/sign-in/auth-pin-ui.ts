@@ -1,3 +1,4 @@
+import { FieldError, showFieldError } from "../forms/field-error";
 import { elementOf, html, type Markup } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { isRecord, messageOf } from "../kit/records";
@@ -161,17 +162,19 @@ export async function mountPinSettings({ before, call, error, onSaved }: PinSett
     onSaved?.();
   }
 
-  function missing(newPin: string | null): string {
-    if (isEnabled && !isPin(current.value)) return "Введите текущий PIN";
-    if (newPin === null || (isPin(newPin) && newPin === repeated.value)) return "";
-    return "Введите новый PIN из четырёх цифр и повторите его";
+  function missing(newPin: string | null): FieldError | null {
+    if (isEnabled && !isPin(current.value)) return new FieldError("Введите текущий PIN", current);
+    if (newPin === null || (isPin(newPin) && newPin === repeated.value)) return null;
+    const wrong = isPin(newPin) ? repeated : fresh;
+    return new FieldError("Введите новый PIN из четырёх цифр и повторите его", wrong);
   }
 
   /** Null switches the PIN off. */
   async function savePin(newPin: string | null): Promise<void> {
     if (isSaving) return;
-    error.textContent = missing(newPin);
-    if (error.textContent) return;
+    error.textContent = "";
+    const refusal = missing(newPin);
+    if (refusal) return showFieldError(refusal, part("form"));
     isSaving = true;
     submit.disabled = true;
     remove.disabled = true;

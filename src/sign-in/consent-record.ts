@@ -8,6 +8,8 @@ export interface ConsentRecord {
 /** The version of the documents behind the two boxes (terms.html, personal-data-consent.html). */
 export const consentVersion = "2026-10-13.2";
 
+export const consentsNeeded = "Подтвердите отдельно условия сервиса и согласие на обработку персональных данных.";
+
 export const consentRecord = (terms: boolean, personalData: boolean): ConsentRecord => ({
   version: consentVersion,
   terms,

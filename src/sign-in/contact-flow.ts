@@ -1,3 +1,4 @@
+import { FieldError, showFieldError } from "../forms/field-error";
 import { elementOf, html } from "../kit/html";
 import { messageOf } from "../kit/records";
 import { requestLoginPin } from "./auth-pin-ui";
@@ -72,7 +73,8 @@ export function createContactFlow({ call, readOwner, storage, leavePage, onLinke
       waits.follow();
     } catch (error) {
       say("status", "");
-      if (!waits.takeRequestRefusal(key, error)) report(messageOf(error));
+      if (error instanceof FieldError) showFieldError(error, part<HTMLFormElement>("start"));
+      else if (!waits.takeRequestRefusal(key, error)) report(messageOf(error));
     }
     disableChoices(false);
     form.setPending(false);

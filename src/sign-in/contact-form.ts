@@ -1,6 +1,7 @@
+import { FieldError, readField } from "../forms/field-error";
 import { isNobodysPhone, readFullPhone } from "../kit/phone-number";
 import { isRecord } from "../kit/records";
-import { consentRecord } from "./consent-record";
+import { consentRecord, consentsNeeded } from "./consent-record";
 import { authRetryKey } from "./login-choice";
 import { part, say } from "./login-view";
 
@@ -39,6 +40,7 @@ export function createContactForm({ isPaused, onContact }: ContactFormOptions) {
   const contact = field<HTMLInputElement>("contact");
   const purpose = field<HTMLSelectElement>("purpose");
   const submit = form.querySelector('[type="submit"]') as HTMLButtonElement;
+  const [terms, personalData] = [field<HTMLInputElement>("terms"), field<HTMLInputElement>("personalData")];
   const typed = { email: "", phone: "" };
   /** Null until the server has said which channels it offers. */
   let channels: Record<string, unknown> | null = null;
@@ -151,15 +153,17 @@ export function createContactForm({ isPaused, onContact }: ContactFormOptions) {
     read() {
       if (channel.value !== "email") {
         if (kindTyped(contact.value) === "email")
-          throw new Error("Это почта, а не номер телефона. Выберите выше «Почта»: адрес останется в поле.");
-        const phone = readFullPhone(contact.value);
-        if (isNobodysPhone(phone)) throw new Error("Проверьте номер: после +7 в нём десять цифр.");
+          throw new FieldError(
+            "Это почта, а не номер телефона. Выберите выше «Почта»: адрес останется в поле.",
+            contact,
+          );
+        const phone = readField(contact, readFullPhone);
+        if (isNobodysPhone(phone)) throw new FieldError("Проверьте номер: после +7 в нём десять цифр.", contact);
         contact.value = phone;
       }
-      const consents = consentRecord(
-        field<HTMLInputElement>("terms").checked,
-        field<HTMLInputElement>("personalData").checked,
-      );
+      const missing = [terms, personalData].find(({ checked }) => !checked);
+      if (missing) throw new FieldError(consentsNeeded, missing);
+      const consents = consentRecord(terms.checked, personalData.checked);
       return { channel: channel.value, contact: contact.value, purpose: purpose.value, consents };
     },
   };

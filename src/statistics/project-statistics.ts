@@ -45,6 +45,7 @@ async function start(): Promise<void> {
   window.addEventListener("error", () => report.fail("script"));
   window.addEventListener("unhandledrejection", () => report.fail("unhandled"));
 
+  if (dashboard ?? feedback) (await import("../forms/by-ear")).serveByEar();
   const access = await request("access");
   const isAllowed = isRecord(access) && access.allowed === true;
   addLinks(isAllowed);

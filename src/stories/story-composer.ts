@@ -98,6 +98,12 @@ export function openSection(app: App) {
     }
   }
 
+  /** Something has to be shown: words, or the material. */
+  function needContent(form: HTMLFormElement, file: unknown): void {
+    const body = form.elements.namedItem("body") as HTMLTextAreaElement;
+    if (!file && !body.value.trim()) throw new FieldError("Добавьте текст, фото или видео.", body);
+  }
+
   function composeStory(owner: string): void {
     const profile = state.me?.profile ?? null;
     const panel = openPanel(app, { title: "Stories", content: storyForm(profile), owner });
@@ -123,12 +129,11 @@ export function openSection(app: App) {
       bindPublicationPrivacy(form, { request: (path, body) => api(path, body, owner), isCurrent, notice }),
     );
 
-    formRun("#postForm", async ({ body }) => {
+    formRun("#postForm", async () => {
       await material.needClip();
       const chosen = material.get();
       if (chosen.file && !isStoryVideo(chosen.file)) checkPhoto(chosen.file);
-      if (!chosen.file && !String(body).trim())
-        throw new FieldError("Добавьте текст, фото или видео.", form.elements.namedItem("body") as HTMLElement);
+      needContent(form, chosen.file);
       const { submit } = await draft;
       await (await privacy).needSaved();
       if (!isCurrent()) throw accountChanged();
@@ -159,6 +164,7 @@ export function openSection(app: App) {
     const material = bindPublicationMaterial(form, { notice, isCurrent });
     const publish = createDirectPublication({ api, notice, owner, form, material, isCurrent });
     formRun("#postForm", async () => {
+      needContent(form, material.get().file);
       if (!(await publish())) return;
       panel.close();
       if (state.route === route && getOwner() === owner) await app.route(route);
