@@ -47,6 +47,15 @@ test.each([
   expect(document.activeElement?.closest("article")).toBe(find("article"));
 });
 
+test("a button that only its row tells from others is found again in the same row, with its new words", async () => {
+  const note = (id: string, icon: string) =>
+    html`<article data-note="${id}"><button data-do="favorite" data-icon="${icon}">${icon} ${id}</button></article>`;
+  fill(find("main"), html`${note("a", "star")}${note("b", "star")}`);
+  find('[data-note="b"] button').focus();
+  fill(find("main"), html`${note("a", "star")}${note("b", "star-on")}`);
+  await expect.poll(() => document.activeElement?.textContent).toBe("star-on b");
+});
+
 test("a screen that comes late is heard by its title", async () => {
   find('[data-open="b"]').focus();
   fill(find("main"), html`<h2 hidden>Ещё не</h2><p>Загружаем…</p>`);

@@ -18,29 +18,46 @@ interface Place {
 const patienceMs = 10_000;
 const workMs = 60_000;
 
-const marksOf = (element: Element): Attr[] =>
-  [...element.attributes].filter(({ name }) => name.startsWith("data-") || name === "name");
-
-/** Finds this element again after its screen was drawn anew; empty if nothing tells it from others. */
-function twinOf(element: Element): string {
-  if (element.id) return `#${CSS.escape(element.id)}`;
-  const marks = marksOf(element).map(({ name, value }) => `[${name}="${CSS.escape(value)}"]`);
-  return marks.length > 0 ? element.localName + marks.join("") : "";
+/** What tells an element from others. An icon changes with what its button has done. */
+function marksOf(element: Element): Attr[] {
+  const marks = [...element.attributes].filter(({ name }) => name.startsWith("data-") || name === "name");
+  const lasting = marks.filter(({ name }) => name !== "data-icon");
+  return lasting.length > 0 ? lasting : marks;
 }
 
 const isAlike = (one: Element, other: Element | null) =>
   one.localName === other?.localName && one.classList[0] === other.classList[0];
 
+/** The part of a list that the element stands in. */
+function rowOf(element: Element): Element | null {
+  let row = element.parentElement;
+  while (row && !isAlike(row, row.nextElementSibling) && !isAlike(row, row.previousElementSibling))
+    row = row.parentElement;
+  return row;
+}
+
+function selectorOf(element: Element): string {
+  if (element.id) return `#${CSS.escape(element.id)}`;
+  const marks = marksOf(element).map(({ name, value }) => `[${name}="${CSS.escape(value)}"]`);
+  return marks.length > 0 ? element.localName + marks.join("") : "";
+}
+
+/** Finds this element again after its screen was drawn anew; empty if nothing tells it from others. */
+function twinOf(element: Element): string {
+  const own = selectorOf(element);
+  const row = own && !element.id ? rowOf(element) : null;
+  return row ? `${selectorOf(row)} ${own}` : own;
+}
+
 /**
  * Finds the buttons that do the same in other rows. What tells this one from others in its row is what it does; its other
  * marks name the row.
  */
-function kindOf(target: Element, path: Place["path"]): string {
+function kindOf(target: Element): string {
   const marks = marksOf(target);
   if (marks.length === 0) return "";
-  const row = path.slice(1).find(({ element, next, previous }) => isAlike(element, next) || isAlike(element, previous));
   const names = target.localName + marks.map(({ name }) => `[${name}]`).join("");
-  const beside = [...(row?.element.querySelectorAll(names) ?? [])];
+  const beside = [...(rowOf(target)?.querySelectorAll(names) ?? [])];
   const deeds = marks.filter(({ name, value }) => beside.some((other) => other.getAttribute(name) !== value));
   return names + deeds.map(({ name, value }) => `[${name}="${CSS.escape(value)}"]`).join("");
 }
@@ -49,7 +66,7 @@ function placeOf(target: Element): Place {
   const path: Place["path"] = [];
   for (let element: Element | null = target; element && element !== document.body; element = element.parentElement)
     path.push({ element, next: element.nextElementSibling, previous: element.previousElementSibling });
-  return { target, path, twin: twinOf(target), kind: kindOf(target, path) };
+  return { target, path, twin: twinOf(target), kind: kindOf(target) };
 }
 
 /** An element with `display: contents` has no box of its own, and the browser calls it invisible. */
