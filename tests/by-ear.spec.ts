@@ -9,6 +9,21 @@ import { test } from "./two-people";
 const heard = (page: Page, text: string | RegExp) => page.getByRole("status").filter({ hasText: text });
 const focused = (page: Page) => page.locator(":focus");
 
+/** Notes what is read aloud from now on. The result gives it. */
+async function listen(page: Page): Promise<() => Promise<string[]>> {
+  const said = await page.evaluateHandle(() => {
+    const said: string[] = [];
+    const lineOf = ({ target }: MutationRecord) =>
+      (target instanceof Element ? target : target.parentElement)?.closest("[role=status], [role=alert], [aria-live]");
+    new MutationObserver((changes) => {
+      for (const line of new Set(changes.map(lineOf)))
+        if (line?.textContent && line.ariaLive !== "off") said.push(line.textContent);
+    }).observe(document.body, { childList: true, characterData: true, subtree: true });
+    return said;
+  });
+  return () => said.jsonValue();
+}
+
 async function write(page: Page, text: string): Promise<void> {
   await page.getByRole("textbox", { name: "Текст сообщения" }).fill(text);
   await page.getByRole("button", { name: "Отправить сообщение" }).click();
@@ -88,6 +103,58 @@ test("an own message is read once, whatever its way", async ({ anna }) => {
   expect(await anna.evaluate(() => (window as unknown as { said: string[] }).said)).toEqual([
     expect.stringMatching(/^Вы: Привет/),
   ]);
+});
+
+test("a form is silent while one types, and tells in the pause how its draft does", async ({
+  anna,
+  boris,
+  service,
+}) => {
+  async function type(page: Page, field: Locator): Promise<void> {
+    await field.click();
+    const said = await listen(page);
+    await field.pressSequentially("Дача у озера", { delay: 30 });
+    await expect.poll(said).toEqual([expect.stringContaining("сохранён")]);
+    // the same again would be no news
+    await field.press("!");
+    await page.waitForTimeout(1500);
+    expect(await said()).toHaveLength(1);
+  }
+  await anna.getByRole("button", { name: "Прикрепить файл" }).click();
+  await anna.getByRole("button", { name: "Опрос" }).click();
+  await type(anna, anna.getByLabel("Вопрос опроса"));
+  await openApp(boris, service, "#suggestions");
+  await type(boris, boris.getByLabel("Ваше пожелание"));
+  await openApp(boris, service, "#market");
+  await boris.locator("[data-create-listing]").first().click();
+  await type(boris, boris.locator("#listingForm [name=title]"));
+  // the same line answers a press
+  const said = await listen(anna);
+  await anna.getByLabel("Вопрос опроса").fill(" ");
+  await anna.getByRole("button", { name: "Создать опрос" }).click();
+  await expect.poll(said).toEqual(["Введите вопрос опроса"]);
+});
+
+test("shared affairs answer each press once, and say nothing of what only unfolds", async ({
+  anna,
+  boris,
+  service,
+}) => {
+  await expect(anna.locator("#messageInput")).toBeVisible();
+  await boris.goto(`${service.address}/agreements.html`);
+  await boris.getByLabel("Название").fill("Юбилей");
+  const said = await listen(boris);
+  const press = async (name: string) => boris.getByRole("button", { name, exact: true }).press("Enter");
+  await press("Создать карточку");
+  await expect.poll(said).toEqual(["Готово"]);
+  await boris.getByText("Новая карточка").click();
+  await boris.getByPlaceholder("Задача").fill("Забрать торт");
+  await press("Предложить задачу");
+  await expect.poll(said).toEqual(["Готово", "Готово"]);
+  await boris.getByLabel("Кого пригласить").selectOption({ label: "Анна" });
+  await press("Пригласить участника");
+  await expect.poll(said).toEqual(["Готово", "Готово", "Готово"]);
+  await expect(boris.locator("#status")).toHaveText("");
 });
 
 test("who has no conversation yet counts among what is found, however late his name comes", async ({

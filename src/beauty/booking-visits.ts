@@ -151,6 +151,7 @@ export function createVisits(page: BookingPage): BookingScreen {
     async talk(id) {
       const { master, client } = findVisit(id);
       await page.write(master === owner ? client : master, `Beauty: ${id}`);
+      return "";
     },
     async revoke(id) {
       const { title } = findVisit(id);

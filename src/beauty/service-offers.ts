@@ -109,7 +109,10 @@ export function createOffers(page: BeautyPage, onBooked: () => void) {
   if (offer && hour) void page.guarded(() => takeUpHour(offer, hour));
 
   page.buttons({
-    write: (peer) => openMemberChat(page, peer),
+    async write(peer) {
+      await openMemberChat(page, peer);
+      return "";
+    },
     async free(service) {
       await readTimes(service);
       sayFound(times.get(service)?.length ?? 0);

@@ -8,6 +8,7 @@ import type { Markup } from "../kit/html";
 import { createLifetime, endWithPage, type Lifetime } from "../kit/lifetime";
 import { messageOf, statusOf } from "../kit/records";
 import { ApiError, failureText, failureTextIn } from "../kit/request-json";
+import { say } from "../kit/say";
 import { loadingText } from "../kit/screen-parts";
 import { openPageAccount, type PageAccount } from "./page-account";
 
@@ -24,7 +25,10 @@ export interface SentForm {
   requestId: string;
 }
 
-/** A returned text appears in the status line. */
+/**
+ * A returned text appears in the status line. Without one, whoever doesn't see that something was written hears «Готово»;
+ * an empty text leaves even that to the page that comes next.
+ */
 export type FormAction = (sent: SentForm) => Promise<unknown>;
 export type ButtonAction = (value: string, button: HTMLButtonElement) => Promise<unknown>;
 
@@ -98,6 +102,8 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
   const once = createOnceForms(owner, room);
   /** Whether something was written after the data were last loaded. */
   let isOld = false;
+  /** How much the server has taken of this page. */
+  let written = 0;
   // what is written while the page still starts is followed when it has
   let reload: () => Promise<unknown> = async () => {
     isOld = true;
@@ -105,7 +111,9 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
 
   const api: PageAccount["api"] = async (path, body, expected, options) => {
     try {
-      return await account.api(path, body, expected, options);
+      const reply = await account.api(path, body, expected, options);
+      if (body !== undefined) written += 1;
+      return reply;
     } finally {
       // not before: another action may end and load the data while this write is still on its way
       if (body !== undefined) isOld = true;
@@ -122,9 +130,11 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
 
   async function guarded(action: () => Promise<unknown>, textOf = messageOf): Promise<boolean> {
     status("");
+    const before = written;
     try {
       const text = await action();
       if (typeof text === "string") status(text);
+      else if (written > before && !part("status").textContent) say("Готово");
       return true;
     } catch (error) {
       status(textOf(error), true);

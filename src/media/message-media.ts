@@ -3,7 +3,7 @@ import { isStickerName } from "../kit/sticker-name";
 import type { ChatAddress } from "../model/chat-address";
 import type { ChatMessage } from "../model/chat-records";
 import { localShape, photoShape } from "../outbox/photo-shape";
-import { savedFile } from "../outbox/queued-message-markup";
+import { playerHtml, savedFile } from "../outbox/queued-message-markup";
 import { fileViewerPage } from "./message-download-route";
 
 /** The attachment of a message: played in place or opened in the file viewer, and saved to the device. */
@@ -17,23 +17,16 @@ type Attached = Pick<ChatMessage, "media" | "media_mime" | "media_name" | "media
 const fileLabel = (name = ""): Markup =>
   html`<span class="glyph">▤ </span><span>Открыть документ / файл${name && html`<small dir="auto"> ${name}</small>`}</span>`;
 
-function player(
-  { media_mime: mime = "", media_name: name, media_width: width, media_height: height }: Attached,
-  url: string,
-  source: string,
-): { kind: string; content: Markup } {
-  if (mime.startsWith("audio/"))
-    return {
-      kind: "аудио",
-      content: html`<audio controls controlslist="nodownload noplaybackrate" preload="metadata" src="${source}"></audio>`,
-    };
-  if (mime.startsWith("video/"))
-    return { kind: "видео", content: html`<video controls playsinline preload="metadata" src="${source}"></video>` };
+function shownFile(message: Attached, url: string, source: string): { kind: string; content: Markup } {
+  const { media_mime: mime = "", media_name: name, media_width: width, media_height: height } = message;
+  const player = playerHtml(message, source);
+  if (player) return { kind: mime.startsWith("audio/") ? "аудио" : "видео", content: player };
   const link = (content: Markup) =>
     html`<a href="${fileViewerPage(url)}" target="_blank" rel="noopener noreferrer">${content}</a>`;
   if (mime.startsWith("image/")) {
     const shape = source === url ? photoShape(width, height) : localShape(source);
-    return { kind: "фото", content: link(html`<img src="${source}"${shape} loading="lazy" alt="Фото в сообщении">`) };
+    const words = isStickerName(name) ? "Стикер" : "Фото в сообщении";
+    return { kind: "фото", content: link(html`<img src="${source}"${shape} loading="lazy" alt="${words}">`) };
   }
   return { kind: "файл", content: link(fileLabel(name)) };
 }
@@ -41,8 +34,8 @@ function player(
 /** `source` is the object URL when the page already has the file. */
 export function mediaHtml(message: Attached, url: string, source = url): Markup | null {
   if (!message.media || message.deleted) return null;
-  const { kind, content } = player(message, url, source);
-  return html`<div class="message-media${isStickerName(message.media_name) && html` sticker`}">${content}<a class="media-download" href="${url}&download=1">↓ Сохранить ${kind} на устройство</a></div>`;
+  const { kind, content } = shownFile(message, url, source);
+  return html`<div class="message-media${isStickerName(message.media_name) && html` sticker`}">${content}<a class="media-download" aria-live="off" href="${url}&download=1">↓ Сохранить ${kind} на устройство</a></div>`;
 }
 
 /** Replaces a photo that doesn't load, or that this browser can't show, by a link like that of any other file. */

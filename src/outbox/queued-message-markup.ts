@@ -1,7 +1,7 @@
 import { mebibytes } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { isStickerName } from "../kit/sticker-name";
-import { unnamedAttachment } from "../model/attachment-names";
+import { unnamedAttachment, voiceMessage } from "../model/attachment-names";
 import { waitingText } from "./large-attachment-progress";
 import type { QueuedMessageRow } from "./message-queue-view";
 import { localShape } from "./photo-shape";
@@ -48,12 +48,25 @@ export function queuedMessageControls(row: Controlled, uploadLabel: string | nul
   }${canCancel && html`<button type="button" data-queue-cancel="${id}" aria-describedby="text-${id}">Отменить отправку</button>`}`;
 }
 
-function player({ localUrl, media_mime: mime = "", media_name: name }: Partial<QueuedMessageRow>): Markup {
+/** A recording or a film; null for other files. To those who hear the message a player doesn't say what it plays. */
+export function playerHtml(
+  { media_mime: mime = "", media_name: name = "" }: Pick<Controlled, "media_mime" | "media_name">,
+  source: string,
+): Markup | null {
+  const words = (text: string) => html`<span class="unseen">${text}</span>`;
   if (mime.startsWith("audio/"))
-    return html`<audio controls controlslist="nodownload noplaybackrate" preload="metadata" src="${localUrl}"></audio>`;
-  if (mime.startsWith("video/")) return html`<video controls playsinline preload="metadata" src="${localUrl}"></video>`;
+    return html`${words(name.startsWith(voiceMessage) ? voiceMessage : `Аудио ${name}`)}<audio controls controlslist="nodownload noplaybackrate" preload="metadata" src="${source}"></audio>`;
+  if (mime.startsWith("video/"))
+    return html`${words("Видео")}<video controls playsinline preload="metadata" src="${source}"></video>`;
+  return null;
+}
+
+function shownFile(row: Partial<QueuedMessageRow>): Markup {
+  const { localUrl, media_mime: mime = "", media_name: name } = row;
+  const player = playerHtml(row, localUrl ?? "");
+  if (player) return player;
   if (mime.startsWith("image/"))
-    return html`<img src="${localUrl}"${localShape(localUrl ?? "")} loading="lazy" alt="Фото в очереди" data-name="${name}">`;
+    return html`<img src="${localUrl}"${localShape(localUrl ?? "")} loading="lazy" alt="${isStickerName(name) ? "Стикер" : "Фото в очереди"}" data-name="${name}">`;
   return html`<a href="${localUrl}" download="${name || unnamedAttachment}">${savedFile}</a>`;
 }
 
@@ -63,4 +76,4 @@ const isPlayed = ({ media_mime: mime = "" }: Partial<QueuedMessageRow>): boolean
 export const queuedMediaHtml = (row: Partial<QueuedMessageRow>): Markup | null =>
   row.largeAttachment && !isPlayed(row)
     ? null
-    : html`<div class="message-media${isStickerName(row.media_name) && html` sticker`}">${player(row)}</div>`;
+    : html`<div class="message-media${isStickerName(row.media_name) && html` sticker`}">${shownFile(row)}</div>`;
