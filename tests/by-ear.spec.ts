@@ -353,6 +353,40 @@ async function findEqual(page: Page): Promise<string[]> {
   return heard.filter((text, index) => heard.indexOf(text) !== index);
 }
 
+/** The name of what has the focus, if a bar, a list or the window cuts its ring off. */
+const findCutRing = (page: Page) =>
+  page.evaluate(() => {
+    // after the last one, the focus is in the browser's own bars
+    const target = document.querySelector(":focus-visible");
+    if (!target?.checkVisibility()) return "";
+    const { outlineOffset, outlineWidth } = getComputedStyle(target);
+    const reach = Number.parseFloat(outlineOffset) + Number.parseFloat(outlineWidth);
+    const { left, top, right, bottom } = target.getBoundingClientRect();
+    const goesBeyond = (edge: DOMRect) =>
+      left - reach < edge.left - 1 ||
+      top - reach < edge.top - 1 ||
+      right + reach > edge.right + 1 ||
+      bottom + reach > edge.bottom + 1;
+    const edges = [new DOMRect(0, 0, innerWidth, innerHeight)];
+    for (let part = target.parentElement; part && part !== document.body; part = part.parentElement)
+      if (getComputedStyle(part).overflowX !== "visible") edges.push(part.getBoundingClientRect());
+    return edges.some(goesBeyond) ? target.textContent?.trim() || target.outerHTML : "";
+  });
+
+test("whoever goes by keyboard sees the whole ring of the focus", async ({ anna, service }) => {
+  for (const address of ["app#chats", "app#jobs", "app#market", "beauty.html"]) {
+    await anna.goto("about:blank");
+    await anna.goto(`${service.address}/${address}`);
+    await expect(anna.locator("main button").first()).toBeVisible();
+    const cut = new Set<string>();
+    for (let step = 0; step < 20; step++) {
+      await anna.keyboard.press("Tab");
+      cut.add(await findCutRing(anna));
+    }
+    expect([...cut].filter(Boolean), address).toEqual([]);
+  }
+});
+
 test("equal buttons say what they are about", async ({ boris, service }) => {
   service.change(({ run }) => {
     const boris = "(select id from accounts where profile ->> 'name' = 'Борис')";
