@@ -207,7 +207,31 @@ for (const [width, height, size] of [
   }) => {
     await page.setViewportSize({ width, height });
     const anna = await service.signIn(context, "Анна Петрова");
-    service.change((own) => own.atomic(() => welcome(own, anna)));
+    service.change((own) =>
+      own.atomic(() => {
+        welcome(own, anna);
+        own.run("insert into notebooks (id, owner, title, created) values ('book', ?, 'Ремонт', 0)", anna);
+        own.run(
+          `insert into notes (id, owner, notebook, body, due_at, created, updated)
+           values ('note', ?, 'book', 'Позвонить насчёт крана', 4e12, 0, 0)`,
+          anna,
+        );
+        own.run("update beauty_orgs set owner = ? where id = 'sample-salon'", anna);
+        own.run("insert into stock_items values ('towel', 'sample-salon', 'Полотенца', 'упаковка', 'consumable', 0)");
+        const start = Date.now();
+        const visit = { client: "vera", service: "", staff: anna, start, end: start + 3_600_000, price: 220_000 };
+        for (const [id, kind, payload] of [
+          ["vera", "client", { name: "Вера Константиновна" }],
+          ["visit", "appointment", { ...visit, status: "confirmed" }],
+        ] as const)
+          own.run(
+            "insert into crm_records (id, org, kind, version, payload) values (?, 'sample-salon', ?, 1, ?)",
+            id,
+            kind,
+            JSON.stringify(payload),
+          );
+      }),
+    );
     await enlarge(page, size);
     for (const [address, shown] of [
       ["/app#chats", ".chat-row"],
@@ -216,6 +240,16 @@ for (const [width, height, size] of [
       ["/app#groups", ".community"],
       ["/app#calls", "[data-call-people] button"],
       ["/contacts.html", ".contact"],
+      ["/app#market", ".listing"],
+      ["/app#jobs", ".listing-row"],
+      ["/app#notebook", "[data-note]"],
+      ["/app#calendar", ".event"],
+      ["/beauty.html", ".offer"],
+      ["/beauty-business.html", ".lines button"],
+      ["/beauty-stock.html?business=sample-salon", ".positions article"],
+      ["/beauty-crm.html?business=sample-salon#journal", ".visits [data-row]"],
+      ["/beauty-crm.html?business=sample-salon#clients", ".records th[scope]"],
+      ["/home.html", ".hero"],
     ] as const) {
       await page.goto(`${service.address}${address}`);
       await expect(page.locator(shown).first()).toBeVisible();
