@@ -414,6 +414,23 @@ test("equal buttons say what they are about", async ({ boris, service }) => {
   }
 });
 
+test("what a screen finds out by itself is read, not announced; what was asked for is heard", async ({
+  boris,
+  service,
+}) => {
+  await openApp(boris, service, "#more");
+  const version = boris.getByText(/^(У вас актуальная версия|Доступная версия)/);
+  await expect(version).toBeVisible();
+  await expect(heard(boris, /верси/)).toHaveCount(0);
+  await boris.getByRole("button", { name: "Проверить обновление" }).press("Enter");
+  await expect(heard(boris, /верси/)).toHaveCount(1);
+
+  await openApp(boris, service, "#calls");
+  const count = boris.locator("[data-call-people] [role=status]");
+  await expect(count).toHaveText(/найдено/);
+  await expect(count).toHaveAttribute("aria-live", "off");
+});
+
 test("a refused press leads to the first field at fault, with the reason", async ({ anna, page, service }) => {
   /** The field that has the focus says what is wrong with it. */
   async function expectFault(page: Page, name: RegExp, reason: string): Promise<void> {

@@ -1,5 +1,4 @@
 import type { App } from "../app/app";
-import { showField } from "../forms/field-error";
 import { createLifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
 
@@ -8,7 +7,8 @@ export function createProfileNeed({ state, notice, press }: Pick<App, "state" | 
   const tellFailure = (error: unknown) => notice(messageOf(error));
 
   /** Puts the reader to the first field that he was sent here for. */
-  function showMissing(): void {
+  async function showMissing(): Promise<void> {
+    const { showField } = await import("../forms/shown-field");
     const needed = ["[name=nickname]", "[name=name]", ".territory-city"];
     const fields = needed.map((field) => document.querySelector<HTMLInputElement>(`#profileForm ${field}`));
     const missing = fields.find((field) => field?.value === "");
@@ -31,8 +31,8 @@ export function createProfileNeed({ state, notice, press }: Pick<App, "state" | 
 
   async function fillIn(wish?: () => Promise<unknown>): Promise<void> {
     await press({ editProfile: "" });
-    showMissing();
     if (wish) keepWish(wish);
+    await showMissing();
   }
 
   /** Where a page beside the app has sent the reader from, because he needs a profile there. */

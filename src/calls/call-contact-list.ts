@@ -45,6 +45,8 @@ export function mountCallContactList({ root, scroller, row, onEnd, life }: CallC
       const count = `Контактов${isPart ? " больше" : ":"} ${contacts.length} · найдено: ${results.length}`;
       const isWaiting = loading && contacts.length === 0;
       const text = isWaiting ? "Загружаем контакты…" : results.length || loading ? count : `${count} · ${emptyText}`;
+      // only who searches has asked how many there are
+      status.ariaLive = search ? "polite" : "off";
       if (status.textContent !== text) status.textContent = text;
       list.hidden = results.length === 0;
       rows.set(results, { isOther });

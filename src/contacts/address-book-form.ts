@@ -1,4 +1,5 @@
-import { FieldError, showFieldError } from "../forms/field-error";
+import { FieldError } from "../forms/field-error";
+import { showFieldError } from "../forms/shown-field";
 import { agreesToLoseText } from "../kit/edited-forms";
 import { messageOf } from "../kit/records";
 import { saveBlob } from "../media/save-blob";

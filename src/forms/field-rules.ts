@@ -1,4 +1,5 @@
-import { FieldError, showFieldError } from "./field-error";
+import { FieldError } from "./field-error";
+import { showFieldError } from "./shown-field";
 
 /** Says at a field which of its rules is broken. The browser's own bubble can't point into a folded part of the form. */
 

@@ -1,4 +1,5 @@
-import { clearFieldError, FieldError, showFieldError } from "../forms/field-error";
+import { FieldError } from "../forms/field-error";
+import { clearFieldError, showFieldError } from "../forms/shown-field";
 import { reportFault } from "../kit/faults";
 import { fill, html, type Markup } from "../kit/html";
 import { localDay } from "../kit/local-time";

@@ -59,7 +59,7 @@ const helpers = html`<nav class="tiles joined" aria-label="Помощники и
 const versionCard = html`<section class="card section-version">
     <h2 data-icon="refresh"><span class="glyph">↻ </span>Наш сайт и обновление версии</h2>
     <p data-installed-version>Определяем установленную версию…</p>
-    <p data-available-version role="status"></p>
+    <p data-available-version></p>
     <button class="secondary" type="button" data-version-check>Проверить обновление</button>
     <a class="primary" href="/android-update.html" data-version-action>Скачать Android</a>
     <p class="links"><a class="text-button" href="/home.html" target="_blank" rel="noopener" data-icon="out"><span class="glyph">↗ </span>Наш сайт</a>

@@ -1,5 +1,6 @@
-import { FieldError, showFieldError } from "../forms/field-error";
+import { FieldError } from "../forms/field-error";
 import { followSaving } from "../forms/kept-mark";
+import { showFieldError } from "../forms/shown-field";
 import { openVersions } from "../forms/version-list";
 import { createChain } from "../kit/chain";
 import { reportFault } from "../kit/faults";

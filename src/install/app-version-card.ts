@@ -1,5 +1,6 @@
 import { orElse, reportFault } from "../kit/faults";
 import { shellVersion } from "../kit/native-device";
+import { say } from "../kit/say";
 import {
   isPackagePath,
   isSha256,
@@ -155,6 +156,8 @@ export async function mountAppVersionCard(root: HTMLElement, options: VersionCar
       again.disabled = true;
       await mountAppVersionCard(root, options);
       again.disabled = false;
+      // the check that runs by itself is there to be read
+      if (isCurrent()) say(availableLine.textContent ?? "");
     };
 
   const showWords = ({ installed, available, action }: Words) => {
@@ -185,7 +188,9 @@ export async function mountAppVersionCard(root: HTMLElement, options: VersionCar
       link.ariaDisabled = "true";
       const result = await checkInterface(events);
       link.ariaDisabled = null;
-      if (isCurrent()) availableLine.textContent = result;
+      if (!isCurrent()) return;
+      availableLine.textContent = result;
+      say(result);
     };
     return showWords({
       installed: "Установлено веб-приложение QUILBA. Номер APK к нему не относится.",

@@ -1,4 +1,5 @@
-import { FieldError, showFieldError } from "../forms/field-error";
+import { FieldError } from "../forms/field-error";
+import { showFieldError } from "../forms/shown-field";
 import { elementOf, html, type Markup } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { isRecord, messageOf } from "../kit/records";

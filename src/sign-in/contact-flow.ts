@@ -1,4 +1,5 @@
-import { FieldError, showFieldError } from "../forms/field-error";
+import { FieldError } from "../forms/field-error";
+import { showFieldError } from "../forms/shown-field";
 import { elementOf, html } from "../kit/html";
 import { messageOf } from "../kit/records";
 import { requestLoginPin } from "./auth-pin-ui";

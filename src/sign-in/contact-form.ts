@@ -1,4 +1,5 @@
-import { FieldError, readField } from "../forms/field-error";
+import { FieldError } from "../forms/field-error";
+import { readField } from "../forms/shown-field";
 import { isNobodysPhone, readFullPhone } from "../kit/phone-number";
 import { isRecord } from "../kit/records";
 import { consentRecord, consentsNeeded } from "./consent-record";
