@@ -200,7 +200,7 @@ for (const [width, height, size] of [
   [390, 844, 200],
   [1280, 800, 150],
 ] as const)
-  test(`no words lie over others at ${width} × ${height} with text at ${size} %`, async ({
+  test(`names are whole and no words lie over others at ${width} × ${height} with text at ${size} %`, async ({
     page,
     context,
     service,
@@ -255,6 +255,11 @@ for (const [width, height, size] of [
       await expect(page.locator(shown).first()).toBeVisible();
       expect(await overlaps(page), address).toEqual([]);
     }
+    await page.goto(`${service.address}/app#chats`);
+    const names = page.locator(".chat-row strong");
+    await expect(names.first()).toBeVisible();
+    const cut = await names.evaluateAll((all) => all.filter((name) => name.scrollWidth > name.clientWidth).length);
+    expect(cut, "names that are cut").toBe(0);
   });
 
 test("with a zoom of 400 % every chat and every field can be read", async ({ page, context, service }) => {
@@ -272,5 +277,6 @@ test("with a zoom of 400 % every chat and every field can be read", async ({ pag
   expect(await isInSight(page.locator(".chat-row").nth(3))).toBe(true);
   await page.goto(`${service.address}/app#feed`);
   await page.getByRole("button", { name: "Опубликовать" }).click();
-  expect(await isInSight(page.locator("dialog textarea"))).toBe(true);
+  // the dialog rises first
+  await expect.poll(() => isInSight(page.locator("dialog textarea"))).toBe(true);
 });
