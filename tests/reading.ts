@@ -52,9 +52,7 @@ export const overlaps = (page: Page): Promise<string[]> =>
     const isBar = (part: Element | null): boolean =>
       part !== null &&
       part !== screen &&
-      (part.matches(".top, .header-menu") ||
-        /fixed|sticky/.test(getComputedStyle(part).position) ||
-        isBar(part.parentElement));
+      (part.matches(".top") || /fixed|sticky/.test(getComputedStyle(part).position) || isBar(part.parentElement));
     const found = new Set<string>();
     lines.forEach((one, index) => {
       for (const other of lines.slice(index + 1)) {
