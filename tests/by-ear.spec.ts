@@ -86,10 +86,10 @@ test("the very first message is said, and what a search has found", async ({ ann
   await expect(heard(boris, /^Найдено: \d\d$/)).toHaveCount(1);
 });
 
-test("an own message is read once, whatever its way", async ({ anna }) => {
-  await anna.getByRole("log").evaluate((log) => {
+/** Notes which messages are read aloud from now on. The result gives them. */
+async function listenToMessages(page: Page): Promise<() => Promise<string[]>> {
+  const said = await page.getByRole("log").evaluateHandle((log) => {
     const said: string[] = [];
-    Object.assign(window, { said });
     new MutationObserver((changes) => {
       for (const { target, addedNodes } of changes) {
         const place = target instanceof Element ? target : target.parentElement;
@@ -97,12 +97,53 @@ test("an own message is read once, whatever its way", async ({ anna }) => {
         said.push(...[...addedNodes].map(({ textContent }) => textContent ?? ""));
       }
     }).observe(log, { childList: true, subtree: true });
+    return said;
   });
+  return () => said.jsonValue();
+}
+
+test("an own message is read once, whatever its way", async ({ anna }) => {
+  const said = await listenToMessages(anna);
   await write(anna, "Привет");
   await expect(anna.getByRole("img", { name: "Принято сервером" })).toBeVisible();
-  expect(await anna.evaluate(() => (window as unknown as { said: string[] }).said)).toEqual([
-    expect.stringMatching(/^Вы: Привет/),
-  ]);
+  expect(await said()).toEqual([expect.stringMatching(/^Вы: Привет/)]);
+});
+
+test("who writes before the history is there hears his message, and not the history", async ({
+  anna,
+  browser,
+  service,
+}) => {
+  await write(anna, "Привет");
+  await expect(anna.getByRole("img", { name: "Принято сервером" })).toBeVisible();
+  // a service worker would send the request past the route
+  const context = await browser.newContext({ serviceWorkers: "block" });
+  await service.signIn(context, "Борис");
+  const other = await context.newPage();
+  let answer = () => {};
+  const isWritten = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  await other.route("**/api/thread?*", async (route) => {
+    await isWritten;
+    await route.continue();
+  });
+  await openApp(other, service);
+  await other.getByRole("button", { name: /^Анна/ }).click();
+  const said = await listenToMessages(other);
+  await write(other, "Я в пути");
+  await expect(other.getByRole("article")).toHaveText([/^Вы: Я в пути/]);
+  answer();
+  await expect(other.getByRole("article")).toHaveText([/^Анна: Привет/, /^Вы: Я в пути/]);
+  expect(await said()).toEqual([expect.stringMatching(/^Вы: Я в пути/)]);
+  // the end of a search brings the history back
+  const search = other.getByRole("textbox", { name: "Поиск в переписке" });
+  await search.fill("пути");
+  await expect(other.getByRole("article")).toHaveCount(1);
+  await search.fill("");
+  await expect(other.getByRole("article")).toHaveCount(2);
+  expect(await said()).toHaveLength(1);
+  await context.close();
 });
 
 test("a form is silent while one types, and tells in the pause how its draft does", async ({

@@ -82,11 +82,13 @@ export function createThreadDrawing({
       return { row, goesOn: above !== undefined && !isCard(above) && above.sender === row.sender, isFound, isPicking };
     });
     const context = { owner, address, files: history.files, queuedControls, queuedMedia };
-    // screen readers announce new messages, also the very first, but not a new page or the checkboxes of a selection
-    const last = list.lastElementChild;
-    const latest = last?.getAttribute("data-message-id");
-    const isFirst = rows.length === 1 && last?.matches(".empty") === true && !isFound;
-    list.ariaLive = !isPicking && (isFirst || rows.some(({ id }) => id === latest)) ? "polite" : "off";
+    // Screen readers announce new messages, also the very first, but not a new page, what a search adds to each, or the
+    // checkboxes of a selection. On a slow line one writes before the history is there: only the own message is news.
+    const shown = [...list.children].map((row) => row.getAttribute("data-message-id"));
+    const goesOn = shown.includes(rows[0]?.id ?? "") && rows.some(({ id }) => id === shown.at(-1));
+    const isFirst = rows.length === 1 && list.lastElementChild?.matches(".empty") === true;
+    const isWritten = rows.length > 0 && rows.every(({ id }) => history.leaving.some((row) => row.id === id));
+    list.ariaLive = !isPicking && !isFound && (goesOn || isFirst || isWritten) ? "polite" : "off";
 
     let changed = patchList(
       list,
