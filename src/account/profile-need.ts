@@ -11,8 +11,7 @@ export function createProfileNeed({ state, notice, press }: Pick<App, "state" | 
     const { showField } = await import("../forms/shown-field");
     const needed = ["[name=nickname]", "[name=name]", ".territory-city"];
     const fields = needed.map((field) => document.querySelector<HTMLInputElement>(`#profileForm ${field}`));
-    const missing = fields.find((field) => field?.value === "");
-    if (missing) showField(missing);
+    fields.find((field) => field?.value === "")?.focus();
   }
 
   /** Goes on once the profile is saved, unless its form is closed before. */

@@ -1,6 +1,6 @@
 import type { App } from "../app/app";
 import { createThreadDialog, type IsCurrent, type ThreadDialog } from "../chats/thread-dialog";
-import type { FormRun } from "../forms/form-run";
+import { createFormRun, type FormRun } from "../forms/form-run";
 import { html } from "../kit/html";
 import { messageOf } from "../kit/records";
 import { failPlainly } from "../kit/request-json";
@@ -26,7 +26,6 @@ export interface MenuConversation {
 export interface MessageMenuOptions {
   app: App;
   dialog: HTMLDialogElement;
-  formRun: FormRun;
   copyText?: (text: string) => Promise<void>;
   conversation: MenuConversation;
   blockPerson: (peer: string) => void;
@@ -35,6 +34,7 @@ export interface MessageMenuOptions {
 /** The context of one opened menu, for the functions behind its entries. */
 export interface MessageMenuContext extends MessageMenuOptions, ThreadDialog {
   message: ChatMessage;
+  formRun: FormRun;
   /** Runs an action that can't be undone. The dialog stays open until the server has confirmed it. */
   act(isCurrent: IsCurrent, fields: Record<string, unknown>, change?: MessageChange): Promise<void>;
   /** Runs an action that can be undone. Its result is shown at once. */
@@ -56,6 +56,7 @@ export function openMessageMenu(options: MessageMenuOptions, message: ChatMessag
     ...options,
     ...createThreadDialog(app, isThere),
     message,
+    formRun: createFormRun(app.notice),
 
     async act(isCurrent, fields, change) {
       if (!isCurrent()) throw new Error("Переписка изменилась. Откройте меню сообщения заново.");

@@ -2,7 +2,6 @@ import { beforeEach, expect, test, vi } from "vitest";
 import type { State } from "../app/app";
 import { testApp, testState } from "../app/app-testing";
 import { chatMessage } from "../chats/chat-testing";
-import { createFormRun } from "../forms/form-run";
 import { fill, html } from "../kit/html";
 import type { ChatMessage, InboxRow } from "../model/chat-records";
 import { createModal } from "../shell/modal";
@@ -46,7 +45,6 @@ async function open(shown: ChatMessage, row: Partial<InboxRow> = {}): Promise<vo
   const menu = createMessageMenu({
     app,
     dialog: dialog(),
-    formRun: createFormRun(notice),
     copyText: async (text) => void log.push(`copy ${text}`),
     conversation: {
       openAddress: () => address,

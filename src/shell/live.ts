@@ -4,7 +4,6 @@ import type { App, State } from "../app/app";
 import { bindButtonActions } from "../app/button-actions";
 import { createLastCalls } from "../calls/last-calls";
 import type { MissedCalls } from "../calls/missed-calls";
-import { createFormRun } from "../forms/form-run";
 import { createChatList } from "../inbox/chat-list";
 import { dismiss } from "../kit/dialogs";
 import { mayClose, watchEditedForms } from "../kit/edited-forms";
@@ -47,7 +46,6 @@ const state: State = { me: null, route: "chats", chat: null, group: null, chats:
 const getOwner = () => state.me?.id ?? null;
 const notice = createNotice($("#notice"));
 const modal = createModal(dialog, $("#modalBody"));
-const formRun = createFormRun(notice);
 const showPhotos = createPeerPhotos(getOwner);
 const access = createThreadOfflineAccess(offlineStore, { trustMs: 5000 });
 const departure = createAccountDeparture({ getOwner });
@@ -176,7 +174,6 @@ const chatList = createChatList({
 const messageMenu = createMessageMenu({
   app,
   dialog,
-  formRun,
   conversation,
   blockPerson: (peer) => app.press({ block: peer }),
 });
