@@ -72,8 +72,6 @@ export function planChunks(pages, modules) {
       { name: "shared", test: (id) => isOfFirstStart(id) && neededEarly.has(id), priority: 3 },
       { name: "shared-pages", test: (id) => isOfFirstStart(id) && neededElsewhere.has(id), priority: 2 },
       { name: "shared-app", test: isOfFirstStart, priority: 1 },
-      // the app needs it without the pages around it
-      { name: "shared-focus", test: /\/keep-focus/, priority: 1 },
       // the first pages of a new user don't load whole sections
       {
         name: "shared-entry",
@@ -90,6 +88,8 @@ export function planChunks(pages, modules) {
       },
       // otherwise every start would load what the sections share among themselves
       { name: "shared-behind", test: (id) => neededBehind.has(id) && isShared(id), minShareCount: 2, priority: 1 },
+      // every page needs it, and none before it is shown
+      { name: "shared-by-ear", test: /\/by-ear\.ts/, priority: 1 },
       // modules of one section share a file
       {
         name: (id) => `shared-${roomOf(id)}`,

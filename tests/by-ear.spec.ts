@@ -169,11 +169,12 @@ test("a form is silent while one types, and tells in the pause how its draft doe
   await openApp(boris, service, "#market");
   await boris.locator("[data-create-listing]").first().click();
   await type(boris, boris.locator("#listingForm [name=title]"));
-  // the same line answers a press
-  const said = await listen(anna);
-  await anna.getByLabel("Вопрос опроса").fill(" ");
+  // a press is answered at once, at the field
+  const question = anna.getByLabel("Вопрос опроса");
+  await question.fill(" ");
   await anna.getByRole("button", { name: "Создать опрос" }).click();
-  await expect.poll(said).toEqual(["Введите вопрос опроса"]);
+  await expect(question).toBeFocused();
+  await expect(question).toHaveAccessibleDescription(/Введите вопрос опроса/);
 });
 
 test("shared affairs answer each press once, and say nothing of what only unfolds", async ({

@@ -1,10 +1,9 @@
-import { serveByEar } from "../forms/by-ear";
+import { unheard } from "../kit/faults";
 import { loadingText } from "../kit/screen-parts";
 import { showWaiting } from "../kit/show-waiting";
 import { startAccountPage } from "./account-page";
 import { part, say } from "./login-view";
 
-serveByEar();
 const page = part("status").parentElement as HTMLElement;
 
 // nearly all of this page comes from the server
@@ -18,3 +17,5 @@ void startAccountPage().finally(() => {
   if (part("status").textContent === loadingText) say("status", "");
   showWaiting();
 });
+// the page can be shown without it
+import("../forms/by-ear").then(({ serveByEar }) => serveByEar(), unheard);
