@@ -1,10 +1,9 @@
 import type { App, CurrentAccount, OwnProfile } from "../app/app";
 import { createChanges } from "../forms/changes";
 import { createCopyText } from "../forms/copy-text";
-import { FieldError } from "../forms/field-error";
+import { FieldError, showField, unfold } from "../forms/field-error";
 import { heldForm, readFormData } from "../forms/form-data";
 import { createFormRun, type FormRecord } from "../forms/form-run";
-import { showField, unfold } from "../forms/shown-field";
 import { announce } from "../kit/announce";
 import { isEditedField } from "../kit/edited-forms";
 import { orElse } from "../kit/faults";

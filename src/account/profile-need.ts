@@ -7,8 +7,7 @@ export function createProfileNeed({ state, notice, press }: Pick<App, "state" | 
   const tellFailure = (error: unknown) => notice(messageOf(error));
 
   /** Puts the reader to the first field that he was sent here for. */
-  async function showMissing(): Promise<void> {
-    const { showField } = await import("../forms/shown-field");
+  function showMissing(): void {
     const needed = ["[name=nickname]", "[name=name]", ".territory-city"];
     const fields = needed.map((field) => document.querySelector<HTMLInputElement>(`#profileForm ${field}`));
     fields.find((field) => field?.value === "")?.focus();
@@ -30,8 +29,8 @@ export function createProfileNeed({ state, notice, press }: Pick<App, "state" | 
 
   async function fillIn(wish?: () => Promise<unknown>): Promise<void> {
     await press({ editProfile: "" });
+    showMissing();
     if (wish) keepWish(wish);
-    await showMissing();
   }
 
   /** Where a page beside the app has sent the reader from, because he needs a profile there. */

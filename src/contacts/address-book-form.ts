@@ -1,5 +1,4 @@
-import { FieldError } from "../forms/field-error";
-import { showFieldError } from "../forms/shown-field";
+import { FieldError, showFieldError } from "../forms/field-error";
 import { agreesToLoseText } from "../kit/edited-forms";
 import { messageOf } from "../kit/records";
 import { saveBlob } from "../media/save-blob";

@@ -1,5 +1,4 @@
-import { FieldError } from "./field-error";
-import { showFieldError } from "./shown-field";
+import { FieldError, showFieldError } from "./field-error";
 
 /** Says at a field which of its rules is broken. The browser's own bubble can't point into a folded part of the form. */
 

@@ -1,6 +1,5 @@
-import { orElse } from "../kit/faults";
 import { failureTextIn } from "../kit/request-json";
-import { FieldError } from "./field-error";
+import { FieldError, showFieldError } from "./field-error";
 
 export type FormRecord = Record<string, FormDataEntryValue>;
 
@@ -35,10 +34,7 @@ export function createFormRun(notice: (text: string) => void, { holds = false } 
           if (holds) form.inert = false;
         });
       } catch (error) {
-        if (error instanceof FieldError && form.isConnected) {
-          const shown = await import("./shown-field").catch(orElse(null));
-          if (shown) return shown.showFieldError(error, form);
-        }
+        if (error instanceof FieldError && form.isConnected) return showFieldError(error, form);
         const text = failureTextIn(form)(error);
         // the form is out of sight: the user has gone on to another screen
         if (line && form.checkVisibility()) {

@@ -1,5 +1,4 @@
-import { FieldError } from "../forms/field-error";
-import { clearFieldError, showFieldError } from "../forms/shown-field";
+import { clearFieldError, FieldError, showFieldError } from "../forms/field-error";
 import { reportFault } from "../kit/faults";
 import { fill, html, type Markup } from "../kit/html";
 import { localDay } from "../kit/local-time";

@@ -1,8 +1,8 @@
 import type { App } from "../app/app";
 import { needOwner } from "../app/need-owner";
+import { readField } from "../forms/field-error";
 import { createFormRun } from "../forms/form-run";
 import { openPanel } from "../forms/panel";
-import { readField } from "../forms/shown-field";
 import { shortDateTime } from "../kit/formats";
 import { readFresh } from "../kit/fresh-read";
 import { fill, html, type Markup } from "../kit/html";

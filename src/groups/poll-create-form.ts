@@ -1,7 +1,6 @@
 import { sendByButton } from "../forms/by-button";
-import { FieldError } from "../forms/field-error";
+import { FieldError, showFieldError } from "../forms/field-error";
 import { sendingFailure } from "../forms/form-draft";
-import { showFieldError } from "../forms/shown-field";
 import { showStatus } from "../forms/status-line";
 import { elementOf, html } from "../kit/html";
 import { uuid } from "../kit/ids";

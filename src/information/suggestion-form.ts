@@ -1,6 +1,5 @@
-import { FieldError } from "../forms/field-error";
+import { FieldError, showFieldError } from "../forms/field-error";
 import { followSaving } from "../forms/kept-mark";
-import { showFieldError } from "../forms/shown-field";
 import { openVersions } from "../forms/version-list";
 import { createChain } from "../kit/chain";
 import { reportFault } from "../kit/faults";

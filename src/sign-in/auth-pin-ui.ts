@@ -1,5 +1,4 @@
-import { FieldError } from "../forms/field-error";
-import { showFieldError } from "../forms/shown-field";
+import { FieldError, showFieldError } from "../forms/field-error";
 import { elementOf, html, type Markup } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { isRecord, messageOf } from "../kit/records";

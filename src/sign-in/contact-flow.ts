@@ -1,5 +1,4 @@
-import { FieldError } from "../forms/field-error";
-import { showFieldError } from "../forms/shown-field";
+import { FieldError, showFieldError } from "../forms/field-error";
 import { elementOf, html } from "../kit/html";
 import { messageOf } from "../kit/records";
 import { requestLoginPin } from "./auth-pin-ui";

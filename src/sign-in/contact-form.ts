@@ -1,5 +1,4 @@
-import { FieldError } from "../forms/field-error";
-import { readField } from "../forms/shown-field";
+import { FieldError, readField } from "../forms/field-error";
 import { isNobodysPhone, readFullPhone } from "../kit/phone-number";
 import { isRecord } from "../kit/records";
 import { consentRecord, consentsNeeded } from "./consent-record";
