@@ -177,6 +177,21 @@ test("a form is silent while one types, and tells in the pause how its draft doe
   await expect(question).toHaveAccessibleDescription(/Введите вопрос опроса/);
 });
 
+test("a price is said when its number is whole, or when somebody asks for it", async ({ page, service }) => {
+  for (const address of ["prices.html", "advertising.html"]) {
+    await page.goto(`${service.address}/${address}`);
+    const said = await listen(page);
+    await page.getByLabel(/суток/).fill("");
+    await page.getByLabel(/суток/).pressSequentially("120", { delay: 30 });
+    await expect.poll(said, address).toEqual([expect.stringContaining("120 сут")]);
+  }
+  await page.goto(`${service.address}/prices.html`);
+  const said = await listen(page);
+  await page.getByLabel("Количество суток").fill("30");
+  await page.getByLabel("Количество суток").press("Enter");
+  await expect.poll(said).toEqual([expect.stringContaining("30 сут")]);
+});
+
 test("shared affairs answer each press once, and say nothing of what only unfolds", async ({
   anna,
   boris,
