@@ -515,6 +515,32 @@ test("a refused press leads to the first field at fault, with the reason", async
   await expectFault(page, /^Даю согласие/, consents);
 });
 
+/** What can be pressed, but has a name without the words that are seen on it. Its own words would be its name otherwise. */
+const findMisnamed = (page: Page) =>
+  page.locator(":is(button, a, summary, [role=button])[aria-label]:visible").evaluateAll((all) => {
+    const wordsOf = (text: string | null): string[] => text?.toLowerCase().match(/[\p{L}\d]+/gu) ?? [];
+    const names = all.map((one) => [one.ariaLabel, one.textContent] as const);
+    return names.filter(([name, text]) => wordsOf(text).some((word) => !wordsOf(name).includes(word)));
+  });
+
+test("whoever speaks to the device says the words that are seen", async ({ anna, boris, service }) => {
+  await write(anna, "Привет");
+  expect(await findMisnamed(anna)).toEqual([]);
+  await expect(boris.getByRole("button", { name: "Анна Непрочитанных сообщений: 1" })).toBeVisible();
+  await boris.getByLabel("Меню приложения").click();
+  expect(await findMisnamed(boris)).toEqual([]);
+  for (const [address, name] of [
+    ["app#stories", "Статусы: Соня Юсупова"],
+    ["app#calls", "Аудио-звонок Анна"],
+    ["app#market", "Разместиться в горящей строке"],
+    ["account", "Переключиться: Борис · текущий"],
+  ] as const) {
+    await boris.goto(`${service.address}/${address}`);
+    await expect(boris.getByRole("button", { name }).first(), address).toBeVisible();
+    expect(await findMisnamed(boris), address).toEqual([]);
+  }
+});
+
 test("what a card says is met once", async ({ anna, service }) => {
   const poll = anna.getByRole("article");
   await anna.getByRole("button", { name: "Прикрепить файл" }).click();

@@ -74,7 +74,7 @@ test("who has pressed has sent, though the caller hangs up; what was only typed 
   await anna.goBack();
   await anna.locator('.bottom [data-route="calls"]').click();
   const person = anna.locator("[data-call-people] .call-person", { hasText: "Борис" });
-  await person.getByRole("button", { name: "Аудиозвонок" }).click();
+  await person.getByRole("button", { name: "Аудио-звонок" }).click();
   await press(boris, "Ответить сообщением");
   await field.fill("Перезвоню в шесть");
   line.delayMs = 1500;
@@ -94,7 +94,7 @@ test("who was called past the conversation answers there, and the call stands am
   await anna.goBack();
   await anna.locator('.bottom [data-route="calls"]').click();
   const person = anna.locator("[data-call-people] .call-person", { hasText: "Борис" });
-  await person.getByRole("button", { name: "Аудиозвонок" }).click();
+  await person.getByRole("button", { name: "Аудио-звонок" }).click();
   await press(boris, "Ответить сообщением");
   await screen(boris).getByRole("textbox").fill("Буду после шести");
   await press(boris, send);

@@ -42,7 +42,7 @@ test("the page of calls shows the last ones and whom to call; offline it offers 
   await expect(tab.locator("[data-missed-count]")).toBeHidden();
   await expect(people(page).first()).toHaveText(/Боря с работы.*Мой контакт/);
   const stranger = people(page).filter({ hasText: /Вера.*Участник QUILBA · Входящие отключены/ });
-  await expect(stranger.getByRole("button", { name: "Аудиозвонок" })).toBeDisabled();
+  await expect(stranger.getByRole("button", { name: "Аудио-звонок" })).toBeDisabled();
 
   await page.getByRole("button", { name: "Новый звонок" }).click();
   const picker = page.locator(".call-picker");
@@ -63,7 +63,7 @@ test("the page of calls shows the last ones and whom to call; offline it offers 
       throw new Error("busy");
     };
   });
-  await picker.getByRole("button", { name: "Аудиозвонок" }).click();
+  await picker.getByRole("button", { name: "Аудио-звонок" }).click();
   const offer = page.locator(".sim-call-offer");
   await expect(offer.getByRole("link", { name: "Позвонить по SIM" })).toHaveAttribute("href", "tel:+79161234567");
   await expect(picker).toHaveCount(0);

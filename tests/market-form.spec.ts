@@ -168,7 +168,7 @@ test("whoever comes back to the form begins at its top, where his draft is offer
   const photo = Buffer.from((await makePhotos(page))[0] ?? "", "base64");
   const files = ["1.jpg", "2.jpg", "3.jpg", "4.jpg"].map((name) => ({ name, mimeType: "image/jpeg", buffer: photo }));
   await page.locator("#listingForm [type=file]").setInputFiles(files);
-  await page.getByRole("button", { name: "Сделать фото 4 обложкой" }).click();
+  await page.getByRole("button", { name: "На обложку: фото 4" }).click();
   await page.locator("#modal [data-close]").click();
   await openForm(page);
   await expect(page.getByRole("button", { name: "Восстановить сохранённый черновик" })).toBeInViewport();

@@ -108,7 +108,7 @@ test("a recording ends with its conversation, and is offered there", async ({ co
   await expect(card(anna)).toBeVisible();
   await press(anna, "Убрать вложение");
   await record(anna, 1200);
-  await press(anna, "Удалить текущую запись");
+  await press(anna, "Отменить: удалить текущую запись");
   await expect(anna.locator("#attachmentPreview > *")).toHaveCount(0);
   await record(anna, 500);
   await anna.evaluate(() => window.dispatchEvent(new Event("quilba-call-starting")));

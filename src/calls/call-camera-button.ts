@@ -3,7 +3,7 @@ import { isRecord, messageOf } from "../kit/records";
 import { createCallCameraSwitch } from "./call-camera-switch";
 import type { CallJob } from "./call-job";
 import { awaitCallRecovery } from "./call-recovery-media-gate";
-import { callControl } from "./demo-call-controls";
+import { callControl, labelControl } from "./demo-call-controls";
 
 export interface CameraButtonOptions {
   dialog: HTMLDialogElement;
@@ -39,8 +39,8 @@ export function createCameraButton({ dialog, active, notice, onSwitch }: CameraB
     if (!actions || job.mode !== "video" || !active(job)) return;
     let button = actions.querySelector<HTMLButtonElement>("[data-switch-camera]");
     if (!button) {
-      const name = "Переключить переднюю и заднюю камеру";
-      button = elementOf(callControl("switch-camera", label(job), name)) as HTMLButtonElement;
+      button = elementOf(callControl("switch-camera", label(job))) as HTMLButtonElement;
+      button.title = "Переключить переднюю и заднюю камеру";
       actions.prepend(button);
     }
     const control = button;
@@ -54,8 +54,7 @@ export function createCameraButton({ dialog, active, notice, onSwitch }: CameraB
         else if (active(job)) notice("Сначала завершим восстановление соединения");
         control.disabled = false;
       }
-      const text = control.querySelector("span");
-      if (text) text.textContent = label(job);
+      labelControl(control, label(job));
     };
   };
 }

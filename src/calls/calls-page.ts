@@ -30,7 +30,7 @@ const statuses: Record<string, string> = {
 };
 
 const avatar = (peer: string, name: string): Markup =>
-  html`<span class="avatar" data-peer-avatar="${peer}">${initials(name)}</span>`;
+  html`<span class="avatar" data-peer-avatar="${peer}" aria-hidden="true">${initials(name)}</span>`;
 
 function historyRow({ peer, name, mode, status, created }: CallHistoryItem): Markup {
   const kind = mode === "video" ? "video" : "audio";
@@ -45,7 +45,7 @@ function contactRow(contact: CallContact): Markup {
   const { id, name, allow_calls, frequency } = contact;
   const kind = contact.contact ? "Мой контакт" : frequency > 0 ? "Часто общаетесь" : "Участник QUILBA";
   const off = !allow_calls && html` disabled`;
-  return html`<div class="call-person" role="listitem" data-call-contact-id="${id}">${avatar(id, name)}<b dir="auto" title="${name}">${name}</b><small>${kind}${allow_calls ? "" : " · Входящие отключены"}</small><button type="button" data-audio-call="${id}" data-call-name="${name}" aria-label="Аудиозвонок ${name}"${off}>${callIcon("audio")}Аудио</button><button type="button" data-video-call="${id}" data-call-name="${name}" aria-label="Видеозвонок ${name}"${off}>${callIcon("video")}Видео</button></div>`;
+  return html`<div class="call-person" role="listitem" data-call-contact-id="${id}">${avatar(id, name)}<b dir="auto" title="${name}">${name}</b><small>${kind}${allow_calls ? "" : " · Входящие отключены"}</small><button type="button" data-audio-call="${id}" data-call-name="${name}" aria-label="Аудио-звонок ${name}"${off}>${callIcon("audio")}Аудио</button><button type="button" data-video-call="${id}" data-call-name="${name}" aria-label="Видео-звонок ${name}"${off}>${callIcon("video")}Видео</button></div>`;
 }
 
 const callsOff = html`<div class="card" data-calls-off><p>У вас выключены входящие звонки.</p><button class="secondary" type="button" data-edit-profile="allow_calls">Включить в профиле</button></div>`;

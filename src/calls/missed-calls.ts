@@ -51,16 +51,12 @@ function showCount({ unread }: MissedCallSnapshot): void {
   if (!badge) {
     badge = document.createElement("i");
     badge.dataset.missedCount = "";
-    badge.id = "missedCalls";
     badge.role = "img";
     button.append(badge);
   }
   badge.hidden = unread === 0;
   badge.textContent = String(unread);
   badge.ariaLabel = `Пропущенных звонков: ${unread}`;
-  // a description may be hidden, and would still be read
-  if (unread > 0) button.setAttribute("aria-describedby", badge.id);
-  else button.removeAttribute("aria-describedby");
 }
 
 /** Longer than any call can ring. */

@@ -83,18 +83,18 @@ export const isSameChatRow = (one: ChatRowView, other: ChatRowView): boolean =>
 export function chatAvatar({ name, peer, isGroup, isChannel }: ChatFace): Markup {
   const kind = `avatar${isGroup ? " group-avatar" : ""}${isChannel ? " channel-avatar" : ""}`;
   const photo = peer ? html` data-peer-avatar="${peer}"` : "";
-  return html`<span class="${kind}"${photo}>${isChannel ? "◧" : initials(name)}</span>`;
+  return html`<span class="${kind}"${photo} aria-hidden="true">${isChannel ? "◧" : initials(name)}</span>`;
 }
 
 const mark = (glyph: string, name: string): Markup => html`<span role="img" aria-label="${name}">${glyph}</span>`;
 
+/** By ear, a row is called by its name and its marks. The last message and its time follow as the description. */
 export function renderInboxRow(view: ChatRowView): Markup {
-  const { id, name, draft, preview, unread, isMuted } = view;
+  const { id, name, draft, preview, unread } = view;
   const kind = `chat-row${view.isSelected ? " selected" : ""}${unread > 0 ? " chat-unread" : ""}`;
-  const label = `${name}${unread > 0 ? `, непрочитанных: ${unread}` : ""}${isMuted ? ", звук отключён" : ""}`;
-  return html`<button class="${kind}" type="button" data-chat="${id}" aria-label="${label}" aria-describedby="last-${id} time-${id} pin-${id}">${chatAvatar(view)}<strong dir="auto">${name}</strong><small id="last-${id}" dir="auto">${
+  return html`<button class="${kind}" type="button" data-chat="${id}" aria-describedby="last-${id} time-${id}">${chatAvatar(view)}<strong dir="auto">${name}</strong><small id="last-${id}" dir="auto" aria-hidden="true">${
     draft ? html`<em>Черновик:</em> ${draft}` : preview
   }</small><span class="row-meta">${inboxWhen(`time-${id}`, view.updated, view.isThisWeek)}${
-    view.isPinned && html`<span id="pin-${id}" role="img" aria-label="Закреплено">⚑</span>`
-  }${view.isFavorite && mark("☆", "Избранное")}${isMuted && mark("🔕", "Звук отключён")}${unreadBadge(unread)}</span></button>`;
+    view.isPinned && mark("⚑", "Закреплено")
+  }${view.isFavorite && mark("☆", "Избранное")}${view.isMuted && mark("🔕", "Звук отключён")}${unreadBadge(unread)}</span></button>`;
 }

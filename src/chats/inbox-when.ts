@@ -12,5 +12,5 @@ export function startOfWeek(now: number): number {
 export function inboxWhen(id: string, time: number, isThisWeek: boolean): Markup | null {
   if (!(time > 0) || !Number.isFinite(time)) return null;
   const day = isThisWeek ? weekday(time) : shortDate(time);
-  return html`<time id="${id}" datetime="${new Date(time).toISOString()}" title="${fullDate(time)}"><span>${day}</span><span>${clock(time)}</span></time>`;
+  return html`<time id="${id}" datetime="${new Date(time).toISOString()}" title="${fullDate(time)}" aria-hidden="true"><span>${day}</span><span>${clock(time)}</span></time>`;
 }

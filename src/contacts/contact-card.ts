@@ -39,7 +39,7 @@ export function contactCardHtml(card: CardInput, { isLoading, status = "", isUna
   const off = (isUnavailable || !takesCalls) && html` disabled`;
   const number = isLoading ? "Проверяем данные контакта…" : phone || "Номер не указан или скрыт владельцем";
   return html`<section id="peerContactCard">
-    <span class="avatar" data-peer-avatar="${peer}">${signsOf(name)[0]?.toLocaleUpperCase("ru") ?? "?"}</span>
+    <span class="avatar" data-peer-avatar="${peer}" aria-hidden="true">${signsOf(name)[0]?.toLocaleUpperCase("ru") ?? "?"}</span>
     <h3 dir="auto">${name || "Контакт"}</h3>
     ${nickname && html`<p>@${nickname}</p>`}
     <p>${number}</p>

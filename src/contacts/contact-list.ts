@@ -26,7 +26,7 @@ const row = ({ contact, match }: ContactRow): Markup => {
   const { id, name } = contact;
   return html`<div class="contact${match && html` member`}" role="listitem" data-entry="${id}">
     <span class="avatar" data-peer-avatar="${match?.member ?? id}" aria-hidden="true">${initials(name)}</span>
-    <button type="button" aria-label="Открыть контакт ${name}"><b dir="auto">${name}</b><small>${details(contact)}</small></button>
+    <button type="button" ><span class="unseen">Открыть контакт </span><b dir="auto">${name}</b><small aria-hidden="true">${details(contact)}</small></button>
     <button class="icon-only" type="button" data-icon="menu" data-menu aria-haspopup="dialog" aria-label="Действия с контактом ${name}">⋮</button></div>`;
 };
 

@@ -42,7 +42,7 @@ export function contactMenu({ contact, match }: ContactRow, membership: Membersh
     }
     ${
       match &&
-      html`${entry("write", "chats", "QUILBA · Написать", html` aria-label="Написать участнику QUILBA ${name}"`)}
+      html`${entry("write", "chats", "QUILBA · Написать", html` aria-label="QUILBA · Написать участнику ${name}"`)}
         ${entry("audioCall", "call", "Аудиозвонок")}
         ${entry("videoCall", "video", "Видеозвонок")}
         ${entry("sendVideo", "photo", "Отправить видео")}`

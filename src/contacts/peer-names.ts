@@ -16,8 +16,7 @@ export async function openPeerNames({ state, getOwner, main }: App, renderChatLi
     for (const title of titles) title.textContent = name;
     const head = main.querySelector(".chat-head");
     for (const button of head?.querySelectorAll<HTMLElement>("[data-call-name]") ?? []) button.dataset.callName = name;
-    const letters = head?.querySelector("[data-peer-avatar]")?.firstChild;
-    if (letters instanceof Text) letters.data = initials(name);
+    head?.querySelector("[data-peer-avatar] > span")?.replaceChildren(initials(name));
   }
 
   const names = createDeviceContactNameStore({

@@ -26,7 +26,7 @@ function personCard(person: PublicPerson, isMe: boolean): Markup {
   const way = typeof distance === "number" ? `${distance.toLocaleString("ru")} км` : "";
   const place = [textOf(person.city), textOf(person.district), way].filter(Boolean).join(" · ");
   return html`<article class="card person" data-person="${id}">
-    <span class="avatar" data-peer-avatar="${id}">${initials(name)}</span>
+    <span class="avatar" data-peer-avatar="${id}" aria-hidden="true">${initials(name)}</span>
     <div><h3 id="name-${id}" dir="auto">${name}</h3>
       <p>${[nickname && `@${nickname}`, textOf(person.phone)].filter(Boolean).join(" · ")}</p>
       ${tag && html`<p class="tag">${tag}</p>`}

@@ -11,5 +11,5 @@ export const phonebookDialNumber = (phone: string): string | null => simPhoneUri
 export function phonebookSimActions(phone: string): Markup | null {
   const number = phonebookDialNumber(phone);
   if (!number) return null;
-  return html`<a data-icon="sim" href="tel:${number}" aria-label="Позвонить по номеру ${number}">Позвонить по SIM</a><a data-icon="sms" href="sms:${number}" aria-label="Написать SMS на номер ${number}">SMS</a>`;
+  return html`<a data-icon="sim" href="tel:${number}" aria-label="Позвонить по SIM на номер ${number}">Позвонить по SIM</a><a data-icon="sms" href="sms:${number}" aria-label="Написать SMS на номер ${number}">SMS</a>`;
 }

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { page } from "vitest/browser";
 import type { State } from "../app/app";
 import { testApp, testState } from "../app/app-testing";
 import { bindButtonActions } from "../app/button-actions";
@@ -163,7 +164,9 @@ test("a row tells what matters", async () => {
   expect(text(".unread")).toEqual(["9999+"]);
   expect(text("time")).toEqual(["чт14:39", "10.12.202514:40"]);
   expect(main.querySelectorAll('[aria-label="Звук отключён"]')).toHaveLength(1);
-  expect(find(".chat-row").getAttribute("aria-label")).toBe("Мама, непрочитанных: 12000, звук отключён");
+  const heard = page.elementLocator(find(".chat-row"));
+  await expect.element(heard).toHaveAccessibleName(/^Мама ?Звук отключён ?Непрочитанных сообщений: 12000$/);
+  await expect.element(heard).toHaveAccessibleDescription(/^<b>Пирог<.b> чт ?14:39$/);
 });
 
 test("a poll touches only what changed, and what is being written stays", async () => {

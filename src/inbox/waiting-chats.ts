@@ -18,7 +18,7 @@ function waitingChatRow({ scope, target, chatName, status, body }: QueuedMessage
   const name = chatName || "Переписка";
   const kind = `avatar${scope === "group" ? " group-avatar" : ""}`;
   const isPending = status === "pending";
-  return html`<button class="chat-row${isPending && " has-action"}" type="button" data-waiting-chat="${target}"><span class="${kind}">${initials(name)}</span><strong dir="auto">${name}</strong><small dir="auto"><em>${isPending ? "Не отправлено:" : "Отмена ожидает связи:"}</em> ${body || unnamedAttachment}</small>${
+  return html`<button class="chat-row${isPending && " has-action"}" type="button" data-waiting-chat="${target}"><span class="${kind}" aria-hidden="true">${initials(name)}</span><strong dir="auto">${name}</strong><small dir="auto"><em>${isPending ? "Не отправлено:" : "Отмена ожидает связи:"}</em> ${body || unnamedAttachment}</small>${
     isPending && html`<span class="row-action">Отменить отправку</span>`
   }</button>`;
 }

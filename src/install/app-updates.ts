@@ -18,7 +18,7 @@ async function followPhone(): Promise<void> {
 function offerInstallation(menu: Element | null): void {
   if (isNativeApp() || isInstalledWebApp()) return;
   const entry = elementOf(
-    html`<button id="installApp" type="button" data-icon="android" aria-label="Установить Квилба на главный экран">На телефон</button>`,
+    html`<button id="installApp" type="button" data-icon="android" aria-label="На телефон: установить Квилба на главный экран">На телефон</button>`,
   );
   entry.onclick = () => location.assign("/download.html");
   menu?.append(entry);

@@ -46,10 +46,9 @@ export function mountHotline({
   let isPaused = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  function showLine(name: string, line: string, label: string, press?: () => void): void {
+  function showLine(name: string, line: string, press?: () => void): void {
     title.textContent = name;
     details.textContent = line;
-    main.ariaLabel = label;
     main.onclick = () => press?.();
   }
 
@@ -76,19 +75,8 @@ export function mountHotline({
     if (placement) {
       const { listingId, title: name = "", city, advertisingLabel } = placement;
       const shown = name || "Открыть объявление";
-      showLine(
-        shown,
-        [city, advertisingLabel || "Реклама"].filter(Boolean).join(" · "),
-        `Открыть объявление: ${shown}`,
-        () => open?.(listingId),
-      );
-    } else
-      showLine(
-        "Разместиться в горящей строке",
-        `${price} за 24 часа · оплата пока недоступна`,
-        "Условия размещения в горящей строке",
-        offer,
-      );
+      showLine(shown, [city, advertisingLabel || "Реклама"].filter(Boolean).join(" · "), () => open?.(listingId));
+    } else showLine("Разместиться в горящей строке", `${price} за 24 часа · оплата пока недоступна`, offer);
     pause.hidden = !isRunning;
     pause.textContent = isPaused ? "▶" : "Ⅱ";
     pause.dataset.icon = isPaused ? "play" : "pause";

@@ -32,7 +32,7 @@ test("photos are put in order and taken out, but not while they are on their way
   const names = () => photos.files().map(({ name }) => name);
   const press = (label: string) => place.querySelector<HTMLButtonElement>(`[aria-label="${label}"]`)?.click();
   const picture = place.querySelectorAll("img")[2];
-  press("Сделать фото 3 обложкой");
+  press("На обложку: фото 3");
   expect(names()).toEqual(["c", "a", "b"]);
   expect(place.querySelector("img")).toBe(picture);
   expect(place.querySelector("figcaption")?.textContent).toBe("Обложка");

@@ -38,7 +38,7 @@ function photoCard({ id, url }: ShownPhoto, index: number, isLocked: boolean): M
   const disabled = isLocked && html` disabled`;
   return html`<figure data-photo="${id}"><img src="${url}" alt="Фото ${place}"><figcaption>${index === 0 ? "Обложка" : `Фото ${place}`}</figcaption>
     <button class="icon-only" type="button" value="remove" data-icon="close" aria-label="Удалить фото ${place}"${disabled}>Удалить</button>
-    ${index > 0 && html`<button class="text-button" type="button" value="cover" aria-label="Сделать фото ${place} обложкой"${disabled}>На обложку</button>`}</figure>`;
+    ${index > 0 && html`<button class="text-button" type="button" value="cover" aria-label="На обложку: фото ${place}"${disabled}>На обложку</button>`}</figure>`;
 }
 
 const invitation = "Можно добавлять фотографии по одной или сразу несколько. Первое фото — обложка.";

@@ -143,7 +143,7 @@ export function decorateMarketDetail({ app, panel, listing, items, reopen }: Mar
     ),
   );
   const seller = elementOf(
-    html`<section class="seller"><div class="person-line"><span class="avatar" data-peer-avatar="${owner}">${[...author.trim()][0] ?? "?"}</span><b dir="auto">${author}</b><small>${sellerRole(listing, isOwner)}</small></div><div class="${isOwner ? "owner-tools" : "action-bar"}"></div></section>`,
+    html`<section class="seller"><div class="person-line"><span class="avatar" data-peer-avatar="${owner}" aria-hidden="true">${[...author.trim()][0] ?? "?"}</span><b dir="auto">${author}</b><small>${sellerRole(listing, isOwner)}</small></div><div class="${isOwner ? "owner-tools" : "action-bar"}"></div></section>`,
   );
   root.prepend(seller);
   root.querySelector(".listing-end")?.before(...elementsOf(detailEnd(listing, items)));

@@ -47,7 +47,7 @@ export const marketFrame = (): Markup => html`<section class="market">
   <div class="chips" role="group" aria-label="Категории">${listingCategories.map(chip)}</div>
   <div class="chat-filters" role="group" aria-label="Состояние объявлений">${Object.keys(marketStates).map((state) => html`<button type="button" data-market-status="${state}"></button>`)}</div>
   <div class="hotline-place"></div>
-  <header class="results-head"><div><h2></h2><p></p></div><button id="marketReset" class="text-button" type="button">Сбросить</button></header>
+  <header class="results-head"><div><h2>Объявления</h2><p></p></div><button id="marketReset" class="text-button" type="button">Сбросить</button></header>
   <div class="offers"></div>
   <div class="market-rest"></div>
   <div class="cabinet"></div>
@@ -75,7 +75,7 @@ export const sellerCabinet = (
   { id, profile }: CurrentAccount,
   counts: { active: number; liked: number } | null,
 ): Markup => html`
-  <div class="person-line"><span class="avatar" data-peer-avatar="${id}">${profile?.name.slice(0, 1) || "К"}</span><b>${profile?.name || "Мой профиль"}</b><small>${profile?.city}</small></div>
+  <div class="person-line"><span class="avatar" data-peer-avatar="${id}" aria-hidden="true">${profile?.name.slice(0, 1) || "К"}</span><b>${profile?.name || "Мой профиль"}</b><small>${profile?.city}</small></div>
   <div class="figures joined"><button type="button" data-market-tab="mine"><b>${counts?.active ?? "–"}</b>Активные объявления</button><button type="button" data-market-tab="saved"><b>${counts?.liked ?? "–"}</b>В избранном</button></div>
   <section class="card document-links"><h2>Работа с объявлениями</h2>
     <button type="button" data-icon="plus" data-create-listing><span class="glyph">＋ </span>Разместить объявление${further}</button>

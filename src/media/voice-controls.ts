@@ -74,7 +74,7 @@ export function showVoiceControls(options: VoiceControlsOptions): void {
   const { status, stream, recorder, life, notify, onFinish, onDrop } = options;
   fill(
     status,
-    html`<span role="timer" data-voice-time></span><button type="button" data-voice-pause>Пауза</button><button type="button" data-voice-stop>Готово</button><button class="icon-only" type="button" data-voice-cancel data-icon="trash" aria-label="Удалить текущую запись">Отменить</button>`,
+    html`<span role="timer" data-voice-time></span><button type="button" data-voice-pause>Пауза</button><button type="button" data-voice-stop>Готово</button><button class="icon-only" type="button" data-voice-cancel data-icon="trash" aria-label="Отменить: удалить текущую запись">Отменить</button>`,
   );
   const part = (name: string) => status.querySelector(`[data-voice-${name}]`) as HTMLButtonElement;
   const [time, pause] = [part("time"), part("pause")];

@@ -35,7 +35,7 @@ const rowsAtOnce = 60;
 const nearEnd = "1500px";
 
 const destination = (row: InboxRow): Markup =>
-  html`<button type="button" data-destination="${row.id}" aria-label="${displayChatName(row)}">${chatAvatar(chatFace(row))}<span dir="auto">${displayChatName(row)}</span></button>`;
+  html`<button type="button" data-destination="${row.id}">${chatAvatar(chatFace(row))}<span dir="auto">${displayChatName(row)}</span></button>`;
 
 /**
  * Asks where to forward the selected messages. If an earlier forward is uncertain, the user has to confirm a check

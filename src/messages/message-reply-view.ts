@@ -16,5 +16,5 @@ export function replyQuoteHtml(message: Answering): Markup | null {
   const quote = quoteOf(message);
   if (!quote?.available) return html`<small class="reply-quote-unavailable">Исходное сообщение недоступно</small>`;
   const text = quote.body || (quote.media && unnamedAttachment);
-  return html`<button class="reply-quote" type="button" data-reply-jump="${quote.id}" aria-label="Перейти к исходному сообщению"><b dir="auto">${quote.name || "Ответ на сообщение"}</b><br><span dir="auto">${text}</span></button>`;
+  return html`<button class="reply-quote" type="button" data-reply-jump="${quote.id}"><span class="unseen">Перейти к исходному сообщению: </span><b dir="auto">${quote.name || "Ответ на сообщение"}</b><br><span dir="auto" aria-hidden="true">${text}</span></button>`;
 }

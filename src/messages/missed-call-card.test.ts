@@ -34,7 +34,9 @@ test("the missed calls of this person stand between the messages by their time",
 test("a name is text on a card, whatever stands in it", () => {
   const [card] = mergeMissedCallCards([], [call("one", 1, { name: '"><img>', mode: "video" })], "boris");
   const article = elementOf(missedCallCardHtml(card as never));
-  expect(article.querySelector("button")?.ariaLabel).toBe('Перезвонить: "><img>');
+  expect(article.querySelector("button")?.ariaLabel).toBe(
+    'Пропущенный видеозвонок. Нажмите, чтобы перезвонить: "><img>',
+  );
   expect(article.querySelector("img")).toBeNull();
   expect(article.textContent).toContain("Пропущенный видеозвонок");
 });

@@ -63,7 +63,7 @@ export function mergeMissedCallCards<Message extends Row>(
 }
 
 export const missedCallCardHtml = ({ id, callId, name, body, created }: MissedCallCard): Markup =>
-  html`<article class="bubble missed-call-card" data-message-id="${id}"><button type="button" data-missed-call="${callId}" aria-label="Перезвонить: ${name}"><span aria-hidden="true">↙☎</span><b>${body}</b><span>Нажмите, чтобы перезвонить</span></button><footer>${date(created)}</footer></article>`;
+  html`<article class="bubble missed-call-card" data-message-id="${id}"><button type="button" data-missed-call="${callId}" aria-label="${body}. Нажмите, чтобы перезвонить: ${name}"><span aria-hidden="true">↙☎</span><b>${body}</b> <span>Нажмите, чтобы перезвонить</span></button><footer>${date(created)}</footer></article>`;
 
 /** The calls whose cards can be seen whole. */
 export const visibleMissedCallIds = (sight: ThreadSight): string[] =>

@@ -12,7 +12,7 @@ const views: Record<NoteView, string> = { active: "Заметки", archive: "А
 
 /** The buttons and the search of a topic (`of-topic`) are hidden until there is one. */
 export const notebookFrame = (view: NoteView, hasCalendar: boolean): Markup => html`<div class="notebook">
-  <div class="page-head"><h1>Блокнот</h1><button class="icon-only of-topic" data-icon="plus" data-note-action="new-topic" type="button" aria-label="Добавить тему" title="Добавить тему" hidden>＋ Тема</button></div>
+  <div class="page-head"><h1>Блокнот</h1><button class="icon-only of-topic" data-icon="plus" data-note-action="new-topic" type="button" aria-label="Добавить тему" title="Добавить тему" hidden>＋</button></div>
   <div class="note-tools">
     ${hasCalendar && html`<button class="icon-only" data-icon="calendar" type="button" data-route="calendar" aria-label="Календарь" title="Календарь">▦</button>`}
     <button class="icon-only" data-icon="star" data-note-action="favorites" type="button" aria-label="Избранное" title="Избранное">☆</button>

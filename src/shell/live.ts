@@ -270,7 +270,7 @@ window.addEventListener("quilba-account-context-changed", () => {
   const name = state.me?.profile?.name || "Заполнить профиль";
   const button = $("#profileButton");
   button.textContent = name;
-  button.title = name;
+  button.ariaLabel = `${button.title}: ${name}`;
   button.dataset.initial = ([...name.trim()][0] ?? "Я").toLocaleUpperCase("ru");
 });
 const leavePage = () => conversation.flushThreadPosition();

@@ -53,7 +53,7 @@ export function rememberAccount(channel: string, typed: string): void {
 
 const contactRow = ({ contact }: RecentAccount, index: number): Markup => html`<div class="recent-contact">
   <button type="button" data-choose="${index}">${contact}</button>
-  <button type="button" data-forget="${contact}" aria-label="Убрать ${contact} из списка">Убрать из списка</button></div>`;
+  <button type="button" data-forget="${contact}" aria-label="Убрать из списка: ${contact}">Убрать из списка</button></div>`;
 
 export interface RecentContactsOptions {
   /** The contact form; the list is inserted above it. */

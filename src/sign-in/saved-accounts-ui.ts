@@ -25,7 +25,7 @@ const accountRow = ({
   label,
   current,
 }: SavedAccount): Markup => html`<div class="saved-account" data-account="${id}">
-  <button type="button" name="switch" aria-label="Переключиться: ${label}">${label}${current && " · текущий"}</button>
+  <button type="button" name="switch" aria-label="Переключиться: ${label}${current && " · текущий"}">${label}${current && " · текущий"}</button>
   <button type="button" name="leave">Выйти из этого аккаунта</button></div>`;
 
 const list = (

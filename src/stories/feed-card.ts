@@ -67,7 +67,7 @@ export function postCard(post: FeedPost, owner: string, route: FeedRoute): Marku
   const line = [city, date(created), shared_id && "репост"].filter(Boolean).join(" · ");
   const why = route === "vb" && [topic, reason].filter(Boolean).join(" · ");
   return html`<article class="post" id="${cardId(id)}">
-    <header class="post-head"><span class="avatar" data-peer-avatar="${author}">${initials(name)}</span><div><b id="by-${id}" dir="auto">${name}</b><small>${line}</small></div></header>
+    <header class="post-head"><span class="avatar" data-peer-avatar="${author}" aria-hidden="true">${initials(name)}</span><div><b id="by-${id}" dir="auto">${name}</b><small>${line}</small></div></header>
     ${body && html`<p class="post-body" dir="auto">${body}</p>`}
     ${why && html`<p class="post-note">${why}</p>`}
     ${material(post)}

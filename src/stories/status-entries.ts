@@ -37,14 +37,14 @@ function preview(post: FeedPost): Markup {
   const source = mediaAddress(post.media);
   return isVideo(post)
     ? html`<video src="${source}" muted loop playsinline preload="none" ${button("Открыть статус со звуком")}></video>`
-    : html`<img src="${source}" loading="lazy" decoding="async" alt="" ${button("Открыть фото статуса")}>`;
+    : html`<img src="${source}" loading="lazy" decoding="async" ${button("Открыть фото статуса")}>`;
 }
 
 /** `labelAuthor` adds what was seen, so that the entry isn't drawn again and keeps its author's photo. */
 export function authorEntry({ id, isOwn, posts: [first] }: AuthorStatuses): Markup {
   const { name = "" } = first;
   return html`<article class="post status-entry" id="${cardId(id)}">
-    <div class="post-head" role="button" tabindex="0" data-statuses="${id}" aria-label="${isOwn ? "Мои статусы" : `Статусы: ${name || "Собеседник"}`}" aria-describedby="viewed-${id}"><span class="avatar" data-peer-avatar="${id}">${initials(name)}</span><div><b id="author-${id}" dir="auto">${name}</b><small>${lineOf(first)}</small><small id="viewed-${id}" data-status-viewed></small></div></div>
+    <div class="post-head" role="button" tabindex="0" data-statuses="${id}" aria-describedby="viewed-${id}"><span class="avatar" data-peer-avatar="${id}" aria-hidden="true">${initials(name)}</span><div><span class="unseen">${isOwn ? "Мои статусы" : "Статусы"}: </span><b id="author-${id}" dir="auto">${name || "Собеседник"}</b><small aria-hidden="true">${lineOf(first)}</small><small id="viewed-${id}" data-status-viewed aria-hidden="true"></small></div></div>
     ${preview(first)}</article>`;
 }
 

@@ -11,7 +11,7 @@ function header(row: InboxRow, owner: string): Markup {
   const kind = `avatar${isGroup ? " group-avatar" : ""}${row.format === "Канал" ? " channel-avatar" : ""}`;
   const peer = isGroup ? undefined : row.peer;
   const photo = peer
-    ? html`<button class="${kind}" type="button" data-peer-avatar="${peer}" aria-label="Открыть фотографию собеседника">${initials(displayChatName(row))}</button>`
+    ? html`<button class="${kind}" type="button" data-peer-avatar="${peer}" title="Открыть фотографию собеседника"><span aria-hidden="true">${initials(displayChatName(row))}</span></button>`
     : html`<span class="${kind}" aria-hidden="true">${initials(displayChatName(row))}</span>`;
   const contact = peer ? html` data-device-contact-name="${peer}" data-device-contact-owner="${owner}"` : "";
   const name = html`<strong dir="auto"${contact}>${displayChatName(row)}</strong>`;
@@ -20,7 +20,7 @@ function header(row: InboxRow, owner: string): Markup {
     ${photo}
     <div class="chat-title">${
       peer
-        ? html`<button type="button" data-public-profile="${peer}" aria-label="Открыть публичный профиль собеседника">${name}</button>`
+        ? html`<button type="button" data-public-profile="${peer}"><span class="unseen">Открыть публичный профиль собеседника </span>${name}</button>`
         : name
     }<small dir="auto">${isGroup ? row.format : row.context || row.city}</small></div>
     ${
