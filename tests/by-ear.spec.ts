@@ -262,7 +262,7 @@ test("on a phone the focus goes into the conversation and comes back to its row"
   await back();
   const row = anna.getByRole("button", { name: /^Борис/ });
   await row.press("Enter");
-  await expect(anna.getByRole("heading", { name: "Борис" })).toBeFocused();
+  await expect(anna.getByRole("heading", { name: "Борис", level: 1 })).toBeFocused();
   await back();
   await expect(row).toBeFocused();
 });

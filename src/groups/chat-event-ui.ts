@@ -38,7 +38,7 @@ export function chatEventCard(event: ChatEvent, options: EventCardOptions): HTML
   const isOver = cancelled || hasEnded();
   const state = stateOf(event, hasEnded(), online);
   const card = elementOf(
-    html`<section class="chat-card chat-event-card${isOver && html` ended`}" data-guest tabindex="-1" aria-label="Мероприятие"><h3 dir="auto"><span class="glyph">▦ </span>${title}</h3><p><span>${dateWithYear(startsAt)} —</span> <span>${dateWithYear(endsAt)}</span></p>${
+    html`<section class="chat-card chat-event-card${isOver && html` ended`}" data-guest tabindex="-1" aria-label="Мероприятие"><h2 dir="auto"><span class="glyph">▦ </span>${title}</h2><p><span>${dateWithYear(startsAt)} —</span> <span>${dateWithYear(endsAt)}</span></p>${
       location && html`<p dir="auto">${location}</p>`
     }${description && html`<p dir="auto">${description}</p>`}<p class="hint">${state}</p><div class="answers">${answers.map(
       ([status, label]) =>

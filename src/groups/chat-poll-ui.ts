@@ -25,7 +25,7 @@ export function pollCard(poll: ChatPoll, options: PollCardOptions): HTMLElement 
       multiple ? "checkbox" : "radio"
     }" name="${name}" value="${index}" autocomplete="off"${selected && html` checked`}><span dir="auto">${text}<span class="glyph"> — </span><b>${count}</b></span></label>`;
   const card = elementOf(
-    html`<section class="chat-card chat-poll-card${closed && html` ended`}" data-guest tabindex="-1" aria-label="Опрос"><h3 dir="auto">${question}</h3><p><span>${
+    html`<section class="chat-card chat-poll-card${closed && html` ended`}" data-guest tabindex="-1" aria-label="Опрос"><h2 dir="auto">${question}</h2><p><span>${
       multiple ? "Можно выбрать несколько" : "Один вариант"
     } ·</span> <span>участников: ${voters}${closed && " ·"}</span>${closed && html` <span>завершён</span>`}</p>${poll.options.map(
       optionRow,

@@ -57,7 +57,7 @@ export function liveLocationCard(sharing: ShownSharing, options: LiveLocationCar
       html`<a href="${mapLink(point)}" target="_blank" rel="noopener noreferrer">Посмотреть точку в Яндекс Картах</a>`
     }${canStop && html`<button class="danger" type="button">Остановить передачу</button>`}</div>`;
   const card = elementOf(
-    html`<section class="chat-card chat-live-location-card ${isFresh ? "live" : isActive ? "" : "ended"}" data-guest data-live-expires="${end}" tabindex="-1" aria-label="Геопозиция"><h3>Геопозиция в реальном времени</h3><p>${stateOf(
+    html`<section class="chat-card chat-live-location-card ${isFresh ? "live" : isActive ? "" : "ended"}" data-guest data-live-expires="${end}" tabindex="-1" aria-label="Геопозиция"><h2>Геопозиция в реальном времени</h2><p>${stateOf(
       sharing,
       isActive,
       online,

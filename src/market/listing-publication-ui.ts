@@ -39,7 +39,7 @@ export function createRepublishRequest(
 
 export function showRepublish({ listing }: { listing: Pick<Listing, "title"> }): HTMLDialogElement {
   const dialog = openDialog(html`<dialog aria-label="Опубликовать повторно"><form data-draft>
-    <header class="modal-head"><button type="button" data-close aria-label="Закрыть">×</button><h2>Опубликовать повторно</h2></header>
+    <div class="modal-head"><button type="button" data-close aria-label="Закрыть">×</button><h2>Опубликовать повторно</h2></div>
     <b dir="auto">${listing.title}</b>
     ${publicationFields({ renewal: true })}
     <p role="status">Новый срок размещения — только после подтверждения оплаты. Приём оплаты пока не подключён.</p>

@@ -43,7 +43,7 @@ export async function openDiscountCampaign(
   await onDemand(loadStyle("market-prices"));
   const dialog =
     openDialog(html`<dialog class="discount" aria-label="Предложить скидку"><form id="discountQuote" data-draft>
-    <header class="modal-head"><button type="button" data-close aria-label="Закрыть предложение скидки">×</button><h2>Предложить скидку</h2></header>
+    <div class="modal-head"><button type="button" data-close aria-label="Закрыть предложение скидки">×</button><h2>Предложить скидку</h2></div>
     <b dir="auto">${title}</b>
     <p class="hint">Уведомление всем доступным участникам, сохранившим это объявление в избранное. Имена и контакты получателей не раскрываются.</p>
     <div class="halves"><label>Вид скидки<select name="mode" autocomplete="off"><option value="percent">Проценты</option><option value="rubles">Рубли</option></select></label>

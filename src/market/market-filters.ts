@@ -34,7 +34,7 @@ function filterForm(filters: MarketFilters): Markup {
   const price = (label: string, name: "min" | "max") =>
     html`<label>${label}<input name="${name}" type="number" min="0" step="any" inputmode="decimal" autocomplete="off" value="${filters[name]}"></label>`;
   return html`<form role="search">
-    <header class="modal-head"><button type="button" data-close aria-label="Закрыть фильтры">×</button><h2>Фильтры</h2><button class="text-button" type="button">Сбросить</button></header>
+    <div class="modal-head"><button type="button" data-close aria-label="Закрыть фильтры">×</button><h2>Фильтры</h2><button class="text-button" type="button">Сбросить</button></div>
     <div class="halves">${choice("Категория", "category", alike(listingCategories))}${choice("Что ищем", "kind", alike(listingKinds))}</div>
     <fieldset><legend>Где искать</legend><div class="halves">${place("Город", "city", "Любой город")}${place("Район", "district", "Любой район")}</div></fieldset>
     <fieldset><legend>Цена, ₽</legend><div class="halves">${price("От", "min")}${price("До", "max")}</div></fieldset>

@@ -44,7 +44,7 @@ const priceList: readonly [title: string, ...terms: string[]][] = [
 export async function showMarketPricing(): Promise<void> {
   await onDemand(loadStyle("market-prices"));
   const dialog = openDialog(html`<dialog class="price-list" aria-label="Тарифы QUILBA"><form>
-    <header class="modal-head"><button type="button" data-close aria-label="Закрыть тарифы">×</button><h2>Тарифы QUILBA</h2></header>
+    <div class="modal-head"><button type="button" data-close aria-label="Закрыть тарифы">×</button><h2>Тарифы QUILBA</h2></div>
     <p>Утверждённый прайс. Приём платежей ещё не подключён; этот экран не оформляет платное размещение.</p>
     ${beautyPricingSummary()}
     ${priceList.map(([title, ...terms]) => html`<section><h3>${title}</h3>${terms.map((term) => html`<p>${term}</p>`)}</section>`)}

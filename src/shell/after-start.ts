@@ -22,7 +22,7 @@ function sayNewMessages(isOpen: (chat: string) => boolean): void {
 /** Gives the page the title of its screen, which is what somebody hears of a window or a tab. */
 function followTitle(main: HTMLElement): void {
   const headings = main.getElementsByTagName("h1");
-  const conversation = "#chatSpace > h2";
+  const conversation = "#chatSpace > h1";
   const app = document.title;
   const write = () => {
     // long words have soft hyphens

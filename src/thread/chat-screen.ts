@@ -15,7 +15,7 @@ function header(row: InboxRow, owner: string): Markup {
     : html`<span class="${kind}" aria-hidden="true">${initials(displayChatName(row))}</span>`;
   const contact = peer ? html` data-device-contact-name="${peer}" data-device-contact-owner="${owner}"` : "";
   const name = html`<strong dir="auto"${contact}>${displayChatName(row)}</strong>`;
-  return html`<h2 class="unseen" tabindex="-1"${contact}>${displayChatName(row)}</h2><header class="chat-head">
+  return html`<h1 class="unseen" tabindex="-1"${contact}>${displayChatName(row)}</h1><header class="chat-head">
     <button id="chatBack" class="mobile-back" type="button" aria-label="Назад к чатам">‹</button>
     ${photo}
     <div class="chat-title">${
