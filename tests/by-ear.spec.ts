@@ -486,6 +486,10 @@ test("what a screen finds out by itself is read, not announced; what was asked f
   const count = boris.locator("[data-call-people] [role=status]");
   await expect(count).toHaveText(/найдено/);
   await expect(count).toHaveAttribute("aria-live", "off");
+  await boris.getByRole("button", { name: "Новый звонок" }).press("Enter");
+  const said = await listen(boris);
+  await boris.getByLabel("Поиск собеседника").pressSequentially("анна", { delay: 400 });
+  await expect.poll(said).toEqual([expect.stringContaining("найдено: 1")]);
 });
 
 test("a refused press leads to the first field at fault, with the reason", async ({ anna, page, service }) => {

@@ -31,7 +31,7 @@ const panel = (name: string): Markup => html`<section class="profile-identity" a
   <details><summary>Тип аккаунта и сведения</summary><fieldset>
   <label>Тип аккаунта<select data-profile-account-type><option value="personal">Личный аккаунт</option><option value="business">Бизнес-аккаунт</option></select></label>
   <label>Сведения · короткая подпись<textarea data-profile-caption autocomplete="off" maxlength="${mostRawLength}" rows="2" placeholder="Несколько слов о себе"></textarea></label>
-  <p class="hint" data-profile-caption-counter aria-live="polite"></p>
+  <p class="hint" role="status" data-profile-caption-counter></p>
   <p class="hint">Тип аккаунта и подпись сохраняются вместе.</p>
   <button class="secondary" type="button" data-profile-caption-save>Сохранить сведения</button></fieldset></details>
   <button class="secondary" type="button" data-profile-retry hidden>Повторить</button>

@@ -10,14 +10,16 @@ export interface CallContactListOptions {
   row: (contact: CallContact) => Markup;
   /** The end of the whole list is near. */
   onEnd?: () => void;
+  /** Who searches wants to hear how many there are; on a page the count is there to be read. */
+  isHeard?: boolean;
   life: Lifetime;
 }
 
 const nobody = "Контактов не найдено. Добавьте контакт или пригласите собеседника.";
 
 /** The list of people to call. It may be very long, so only the rows near the visible part are in the page. */
-export function mountCallContactList({ root, scroller, row, onEnd, life }: CallContactListOptions) {
-  const status = elementOf(html`<p role="status"></p>`);
+export function mountCallContactList({ root, scroller, row, onEnd, isHeard, life }: CallContactListOptions) {
+  const status = elementOf(html`<p role="status"${!isHeard && html` aria-live="off"`}></p>`);
   const list = elementOf(html`<div role="list" aria-label="Контакты для звонка" tabindex="0"></div>`);
   root.replaceChildren(status, list);
   let query = "";
@@ -45,8 +47,6 @@ export function mountCallContactList({ root, scroller, row, onEnd, life }: CallC
       const count = `Контактов${isPart ? " больше" : ":"} ${contacts.length} · найдено: ${results.length}`;
       const isWaiting = loading && contacts.length === 0;
       const text = isWaiting ? "Загружаем контакты…" : results.length || loading ? count : `${count} · ${emptyText}`;
-      // only who searches has asked how many there are
-      status.ariaLive = search ? "polite" : "off";
       if (status.textContent !== text) status.textContent = text;
       list.hidden = results.length === 0;
       rows.set(results, { isOther });

@@ -84,7 +84,7 @@ function openPicker({ onClose, onEnd }: { onClose: () => void; onEnd: () => void
   });
   const root = dialog.querySelector("div") as HTMLElement;
   return {
-    list: mountCallContactList({ root, scroller: dialog, row: contactRow, onEnd, life: opened }),
+    list: mountCallContactList({ root, scroller: dialog, row: contactRow, onEnd, isHeard: true, life: opened }),
     field: dialog.querySelector("input") as HTMLInputElement,
     close: () => dialog.close(),
   };

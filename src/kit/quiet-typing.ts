@@ -3,7 +3,7 @@
  * that over his own typing. So they are silent while somebody types, and the pause says once what is new.
  */
 
-const lines = ":is([role=status], output, p[aria-live]):not([aria-live=off], .unseen)";
+const lines = ":is([role=status], output):not([aria-live=off], .unseen)";
 /** Longer than between two letters of somebody who looks for the keys. */
 const pauseMs = 1000;
 /** Only a change is heard. This one can't be seen. */
