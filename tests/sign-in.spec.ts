@@ -89,6 +89,8 @@ test("an old code is not sent, and the way back leads to a new one", async ({ pa
   await expect(page.locator("#codeExpiry")).toHaveText("Код истёк. Вернитесь и запросите новый.");
   await expect(page.locator("#confirmCode")).toBeDisabled();
   await page.click("#back");
+  // the button has gone with its form
+  await expect(page.locator("#authHeading")).toBeFocused();
   await expect(page.locator("#request")).toBeEnabled();
 });
 

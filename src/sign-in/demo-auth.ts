@@ -1,7 +1,8 @@
-import { tellFieldRules } from "../forms/field-rules";
+import { unheard } from "../kit/faults";
 import { showReviewShell } from "../offline/review-shell";
 import { startLoginPage } from "./login-page";
 
-tellFieldRules();
 startLoginPage();
 showReviewShell();
+// the page can be shown without it
+import("../forms/by-ear").then(({ serveByEar }) => serveByEar(), unheard);
