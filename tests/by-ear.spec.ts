@@ -146,6 +146,32 @@ test("who writes before the history is there hears his message, and not the hist
   await context.close();
 });
 
+test("a question is heard and seen with its subject", async ({ anna, service }) => {
+  const asked = (title: string) => anna.getByRole("dialog", { name: title });
+  await write(anna, "Встречаемся в семь");
+  await anna.getByRole("button", { name: "Действия с сообщением" }).click();
+  await anna.getByRole("button", { name: "Удалить у всех" }).click();
+  await expect(asked("Удалить у всех?")).toHaveAccessibleDescription(/^Встречаемся в семь Вместо текста/);
+  await anna.keyboard.press("Escape");
+
+  await openApp(anna, service, "#people");
+  await anna.getByRole("textbox", { name: "Что ищем" }).fill("Борис");
+  await anna.getByRole("textbox", { name: "Что ищем" }).press("Enter");
+  await anna.getByRole("button", { name: "Заблокировать" }).first().click();
+  await expect(asked("Заблокировать пользователя?")).toHaveAccessibleDescription(/^Борис Пользователь перестанет/);
+  await anna.keyboard.press("Escape");
+
+  await openApp(anna, service, "#notebook");
+  await anna.getByRole("button", { name: "Добавить тему" }).click();
+  await anna.getByLabel("Название").fill("Дом");
+  await anna.getByRole("button", { name: "Сохранить" }).click();
+  await anna.getByRole("button", { name: "Заметка", exact: true }).click();
+  await anna.locator("#noteForm textarea").fill("Купить краску");
+  await anna.locator("#noteForm [type=submit]").click();
+  await anna.getByRole("article").getByRole("button", { name: "В корзину" }).click();
+  await expect(asked("Переместить запись в корзину?")).toHaveAccessibleDescription(/^Купить краску .+ Её можно будет/);
+});
+
 test("a form is silent while one types, and tells in the pause how its draft does", async ({
   anna,
   boris,

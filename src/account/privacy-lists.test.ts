@@ -38,7 +38,7 @@ test.each([
   const prepared = new Promise((resolve) => {
     addEventListener("quilba-offline-prepare", (event) => resolve((event as CustomEvent).detail), { once: true });
   });
-  openSection(app).actions.block("boris");
+  openSection(app).actions.block("boris", document.createElement("button"));
   dialog.querySelector<HTMLButtonElement>("#confirmBlock")?.click();
   await vi.waitFor(() => expect(route).toHaveBeenCalledWith("chats", { openList }));
   expect(await prepared).toEqual({ owner: app.getOwner() });

@@ -1,5 +1,6 @@
 import type { App } from "../app/app";
 import { announce } from "../kit/announce";
+import { subject, wordsOf } from "../kit/dialogs";
 import { fill, html, type Markup } from "../kit/html";
 import { isRecord } from "../kit/records";
 import { failureText } from "../kit/request-json";
@@ -62,10 +63,13 @@ export function openSection(app: App) {
   }
 
   /** Asks first: a block hides much, in both directions. */
-  function blockPerson(peer: string): void {
+  function blockPerson(peer: string, button: HTMLButtonElement): void {
+    const { chats, messages } = app.state;
+    const known = chats.find((row) => row.peer === peer)?.name ?? messages.find(({ sender }) => sender === peer)?.name;
+    const name = wordsOf(button) || known;
     const dialog = app.modal(
       "Заблокировать пользователя?",
-      html`<p>Пользователь перестанет видеть ваши объявления и публикации, а личная переписка станет недоступна. Ранее сделанные снимки экрана и полученные копии это не удалит.</p>
+      html`${name && subject(name)}<p>Пользователь перестанет видеть ваши объявления и публикации, а личная переписка станет недоступна. Ранее сделанные снимки экрана и полученные копии это не удалит.</p>
         <div class="dialog-actions"><button id="confirmBlock" class="primary danger" type="button">Заблокировать</button></div>`,
     );
     const confirm = dialog.querySelector<HTMLButtonElement>("#confirmBlock");

@@ -1,6 +1,6 @@
 import type { Api } from "../app/app";
 import { loadFirst } from "../frame/list-page";
-import { ask } from "../kit/dialogs";
+import { ask, wordsOf } from "../kit/dialogs";
 import { orElse, unheard } from "../kit/faults";
 import { date } from "../kit/formats";
 import type { Markup } from "../kit/html";
@@ -141,9 +141,10 @@ async function start(page: BeautyPage): Promise<() => Promise<void>> {
     open: openPlace,
     all: showAll,
     accept: (business) => post("respond", { business, accept: true }),
-    async leave(business) {
+    async leave(business, button) {
       const isSure = await ask({
         title: "Отклонить приглашение или выйти из организации?",
+        about: wordsOf(button),
         text: "Вернуться можно будет только по новому приглашению.",
         yes: place ? "Выйти" : "Отклонить",
         isHarmful: true,
@@ -152,9 +153,11 @@ async function start(page: BeautyPage): Promise<() => Promise<void>> {
       await post("respond", { business, accept: false });
       if (place === business) await showAll();
     },
-    async revoke(peer, { dataset: { business = "" } }) {
+    async revoke(peer, button) {
+      const { business = "" } = button.dataset;
       const isSure = await ask({
         title: "Отозвать доступ сотрудника?",
+        about: wordsOf(button),
         text: "Организация станет ему недоступна, а его услуги в ней пропадут из каталога.",
         yes: "Отозвать доступ",
         isHarmful: true,

@@ -1,5 +1,5 @@
 import type { Api } from "../app/app";
-import { ask } from "../kit/dialogs";
+import { ask, wordsOf } from "../kit/dialogs";
 import { html, type Markup } from "../kit/html";
 import { money } from "../kit/money";
 import { serverNow } from "../kit/server-time";
@@ -89,9 +89,10 @@ export function createManage(page: BookingPage): BookingScreen {
     },
   });
   page.buttons({
-    async closeTime(id) {
+    async closeTime(id, button) {
       const isSure = await ask({
         title: "Закрыть это время для новых записей?",
+        about: wordsOf(button),
         text: "Подтверждённые визиты сохранятся.",
         yes: "Закрыть время",
       });

@@ -154,10 +154,10 @@ export function createVisits(page: BookingPage): BookingScreen {
       return "";
     },
     async revoke(id) {
-      const { title } = findVisit(id);
+      const { title, start } = findVisit(id);
       const isSure = await ask({
         title: "Отменить запись?",
-        text: title,
+        text: `${title} · ${moment(start)}`,
         yes: "Отменить запись",
         no: "Оставить",
         isHarmful: true,

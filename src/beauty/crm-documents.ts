@@ -1,4 +1,4 @@
-import { ask, openDialog } from "../kit/dialogs";
+import { ask, openDialog, wordsOf } from "../kit/dialogs";
 import { html, type Markup } from "../kit/html";
 import { isRecord, recordsOf, textOf } from "../kit/records";
 import { about, choice, deeds, fact, input, longTable, moment, noRecords, state, table, what } from "./crm-parts";
@@ -144,10 +144,11 @@ function bind(page: CrmPage): void {
       const paper = isRecord(reply) && readDocuments(reply).find((one) => one.id === id);
       if (paper) printDocument(paper);
     },
-    async docReview(id) {
+    async docReview(id, button) {
       const { business } = page.getView().place;
       const isMeant = await ask({
         title: "Отметить проверенным?",
+        about: wordsOf(button),
         text: "Подтвердить внутреннюю проверку этого экземпляра? Подпись этим не оформляется.",
         yes: "Подтвердить",
       });

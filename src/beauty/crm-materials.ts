@@ -2,7 +2,7 @@ import { changesOf } from "../forms/changes";
 import type { Choice } from "../forms/choice-field";
 import { emptyFields, fillFields } from "../forms/form-fields";
 import { needChoice } from "../forms/long-choices";
-import { ask } from "../kit/dialogs";
+import { ask, wordsOf } from "../kit/dialogs";
 import { readFresh } from "../kit/fresh-read";
 import { html, type Markup } from "../kit/html";
 import { isRecord, recordsOf, textOf } from "../kit/records";
@@ -278,12 +278,13 @@ function bind(page: CrmPage): void {
       form.dispatchEvent(new Event("input", { bubbles: true }));
       form.scrollIntoView({ block: "center" });
     },
-    async recipeRemove(index) {
+    async recipeRemove(index, button) {
       const recipe = recipeAt(index);
       const { business } = page.getView().place;
       if (!recipe) return undefined;
       const isMeant = await ask({
         title: "Убрать из техкарты?",
+        about: wordsOf(button),
         text: "Убрать материал из будущих списаний этой услуги?",
         yes: "Убрать",
         isHarmful: true,

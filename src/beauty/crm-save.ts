@@ -1,6 +1,6 @@
 import { emptyFields, readFields } from "../forms/form-fields";
 import { foldForm } from "../forms/kept-content";
-import { ask } from "../kit/dialogs";
+import { ask, wordsOf } from "../kit/dialogs";
 import { unheard } from "../kit/faults";
 import { isRecord, messageOf, statusOf } from "../kit/records";
 import { ApiError } from "../kit/request-json";
@@ -126,12 +126,13 @@ export function bindRecordActions({ page, formDrafts, edit, applyChange, turnTo 
       emptyFields(form);
       edit(null);
     },
-    async archive(id) {
+    async archive(id, button) {
       const view = page.getView();
       const record = view.find(id);
       if (!record) return;
       const isMeant = await ask({
         title: "Переместить в архив?",
+        about: wordsOf(button),
         text: "Переместить запись в архив?",
         yes: "В архив",
         isHarmful: true,
@@ -145,11 +146,13 @@ export function bindRecordActions({ page, formDrafts, edit, applyChange, turnTo 
       }));
       edit(null);
     },
-    async online(id, { dataset: { action } }) {
+    async online(id, button) {
+      const { action } = button.dataset;
       const { business, branch } = page.getView().place;
       const isDone = action === "complete";
       const isMeant = await ask({
         title: isDone ? "Завершить визит?" : "Отменить запись?",
+        about: wordsOf(button),
         text: isDone ? "Отметить визит выполненным?" : "Отменить онлайн-запись?",
         yes: isDone ? "Завершить" : "Отменить запись",
         no: isDone ? "Отмена" : "Вернуться",

@@ -78,7 +78,7 @@ export function organisation({ id, title, role, branches, services, members }: O
   const business = encodeURIComponent(id);
   return html`
     <header class="intro"><button class="text-button" type="button" data-icon="back" data-all>Все организации</button>
-      <h2>${title}</h2><p>Ваш доступ: ${labelOf(role)}</p>
+      <h2 id="organisation">${title}</h2><p>Ваш доступ: ${labelOf(role)}</p>
       ${role !== "master" && html`<a class="text-button" href="/beauty-crm.html?business=${business}">CRM · журнал и клиенты</a>`}
       <a class="text-button" href="/beauty-stock.html?business=${business}">Склад · товары и расходники</a></header>
     <section><h2>Филиалы</h2>${lines(branches.map(branchLine), "Филиалов пока нет.", isOwner && branchForm(id))}</section>
@@ -86,6 +86,6 @@ export function organisation({ id, title, role, branches, services, members }: O
       isOwner
         ? html`<section id="services"><h2>Услуги организации</h2>${lines(services.map(serviceLine(id)), "Услуг пока нет.", serviceForm(id, branches))}</section>
           <section><h2>Сотрудники</h2>${lines(members.map(memberLine(id)), "Сотрудников пока нет.", inviteForm(id))}</section>`
-        : html`<section><button class="secondary danger" type="button" data-leave="${id}">Выйти из организации</button></section>`
+        : html`<section><button class="secondary danger" type="button" data-leave="${id}" aria-describedby="organisation">Выйти из организации</button></section>`
     }`;
 }

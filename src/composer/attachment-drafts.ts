@@ -1,7 +1,7 @@
 import type { App } from "../app/app";
 import type { OpenThread } from "../chats/open-thread";
 import { createThreadDialog } from "../chats/thread-dialog";
-import { ask } from "../kit/dialogs";
+import { ask, wordsOf } from "../kit/dialogs";
 import { reportFault } from "../kit/faults";
 import { fill, html, type Markup } from "../kit/html";
 import { messageOf } from "../kit/records";
@@ -41,7 +41,7 @@ export const createAttachmentDrafts =
       list.style.minHeight = `${list.clientHeight}px`;
       fill(list, items.length > 0 ? html`${items.map(row)}` : html`Малых черновиков вложений нет`);
       bind("[data-choose]", isCurrent, ({ dataset: { choose = "" } }) => use(choose));
-      bind("[data-discard]", isCurrent, ({ dataset: { discard = "" } }) => remove(discard));
+      bind("[data-discard]", isCurrent, remove);
       // Small files are shown without waiting for the large ones. If the list is drawn again meanwhile, `large` is
       // detached.
       const large = list.appendChild(document.createElement("div"));
@@ -77,10 +77,16 @@ export const createAttachmentDrafts =
       if (await selection.select(thread, { file: item.file, archiveId: id }, isCurrent)) close();
     }
 
-    async function remove(id: string): Promise<void> {
-      const text = "Удалить это сохранённое вложение с устройства?";
-      if (!(await ask({ title: "Удалить вложение", text, yes: "Удалить", isHarmful: true })) || !isCurrent()) return;
-      await archive.remove(...place, id);
+    async function remove(button: HTMLElement): Promise<void> {
+      const isMeant = await ask({
+        title: "Удалить вложение",
+        about: wordsOf(button),
+        text: "Удалить это сохранённое вложение с устройства?",
+        yes: "Удалить",
+        isHarmful: true,
+      });
+      if (!isMeant || !isCurrent()) return;
+      await archive.remove(...place, button.dataset.discard ?? "");
       await drawList();
       focusTitle();
     }

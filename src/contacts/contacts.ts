@@ -158,6 +158,7 @@ async function startAddressBook(): Promise<void> {
       runAndTell(async () => {
         const isMeant = await ask({
           title: "Удалить контакт?",
+          about: contact.name,
           text: "Удалить этот контакт только из QUILBA?",
           yes: "Удалить",
           isHarmful: true,

@@ -50,6 +50,7 @@ export function pollCard(poll: ChatPoll, options: PollCardOptions): HTMLElement 
   onPress("[data-end]", () =>
     act(() => close(id), {
       title: "Завершить опрос?",
+      about: question,
       text: "Новые ответы приниматься не будут.",
       yes: "Завершить",
       isHarmful: true,

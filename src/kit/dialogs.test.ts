@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from "vitest";
-import { ask, openDialog } from "./dialogs";
+import { ask, openDialog, wordsOf } from "./dialogs";
 import { elementOf, html } from "./html";
 
 const below = elementOf(html`<button type="button">Ниже</button>`);
@@ -29,13 +29,14 @@ test("a double click that opens or closes a dialog presses nothing of what lies 
   expect(presses).toBe(3);
 });
 
+const readDescription = () =>
+  document
+    .querySelector(".question")
+    ?.getAttribute("aria-describedby")
+    ?.split(" ")
+    .flatMap((id) => document.getElementById(id)?.textContent ?? []);
+
 test("a question is described by its text, also by the one that comes later", async () => {
-  const readDescription = () =>
-    document
-      .querySelector(".question")
-      ?.getAttribute("aria-describedby")
-      ?.split(" ")
-      .map((id) => document.getElementById(id)?.textContent);
   let tell = (_: string) => {};
   const text = new Promise<string>((resolve) => {
     tell = resolve;
@@ -47,4 +48,19 @@ test("a question is described by its text, also by the one that comes later", as
   await expect.poll(readDescription).toEqual(["Поход в Карелию", "12 сообщений"]);
   document.querySelector<HTMLElement>("[value=yes]")?.click();
   expect(await answer).toBe(true);
+});
+
+test.for([
+  ["Купить краску", "Купить краску · 12 мая"],
+  ["Купить краску ".repeat(20), `${"Купить краску ".repeat(9).slice(0, 120)}…`],
+])("a question says first what it is about, in the words of the row: %s", async ([body, subject]) => {
+  const note = elementOf(html`<article><p id="body">
+    ${body}</p><small id="day">12 мая</small><button aria-describedby="body day missing">Удалить</button></article>`);
+  document.body.append(note);
+  const about = wordsOf(note.querySelector("button") as Element);
+  const answer = ask({ title: "Удалить заметку?", about, text: "Вернуть её нельзя.", yes: "Удалить" });
+  expect(readDescription()).toEqual([subject, "Вернуть её нельзя."]);
+  document.querySelector<HTMLElement>(".question [value='']")?.click();
+  expect(await answer).toBe(false);
+  note.remove();
 });

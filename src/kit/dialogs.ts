@@ -1,3 +1,4 @@
+import { cutText } from "./cut-text";
 import { elementOf, html, type Markup } from "./html";
 
 let isDropping = false;
@@ -61,8 +62,23 @@ export function closeFromOutside(dialog: HTMLDialogElement): void {
   });
 }
 
+const mostSigns = 120;
+
+/** What a question is about, in the words of its row or its author: the dialog covers them, and their beginning is enough. */
+export const subject = (words: string, id?: string): Markup =>
+  html`<blockquote${id && html` id="${id}"`} dir="auto">${words.length > mostSigns ? `${cutText(words, mostSigns)}…` : words}</blockquote>`;
+
+/** The words that describe a button, and so tell its row from others. */
+export const wordsOf = (button: Element): string =>
+  (button.getAttribute("aria-describedby") ?? "")
+    .split(" ")
+    .flatMap((id) => document.getElementById(id)?.textContent.trim() || [])
+    .join(" · ");
+
 export interface Question {
   title: string;
+  /** What it is about, where neither title nor text say it. */
+  about?: string;
   text: string;
   /** The text of the button that agrees. */
   yes: string;
@@ -78,6 +94,7 @@ export interface Question {
 /** Asks the user a question. Only the button that agrees means yes. A second question at the same time gets a no. */
 export async function ask({
   title,
+  about,
   text,
   yes,
   no = "Отмена",
@@ -86,8 +103,10 @@ export async function ask({
   isCurrent,
 }: Question): Promise<boolean> {
   if (document.querySelector(".question")) return false;
-  const dialog = openDialog(html`<dialog class="question" aria-label="${title}" aria-describedby="question found">
+  const dialog =
+    openDialog(html`<dialog class="question" aria-label="${title}" aria-describedby="subject question found">
     <h2>${title}</h2>
+    ${about && subject(about, "subject")}
     <p id="question">${text}</p>
     ${finding && html`<p id="found" role="status">${finding.waiting}</p>`}
     <form method="dialog" class="dialog-actions"><button class="secondary" value="">${no}</button><button class="primary${isHarmful && html` danger`}" value="yes"${finding && html` disabled`}>${yes}</button></form>

@@ -2,7 +2,7 @@ import type { App } from "../app/app";
 import { needOwner } from "../app/need-owner";
 import { createStandingScreens } from "../forms/standing-screens";
 import { announce } from "../kit/announce";
-import { ask } from "../kit/dialogs";
+import { ask, wordsOf } from "../kit/dialogs";
 import { unheard } from "../kit/faults";
 import { failureText } from "../kit/request-json";
 import { createBookings, type OwnBookings } from "./bookings-page";
@@ -56,12 +56,13 @@ export function openSection(app: App) {
         });
       },
 
-      async rentalAction(action: string, { dataset }: HTMLButtonElement): Promise<void> {
+      async rentalAction(action: string, button: HTMLButtonElement): Promise<void> {
         const owner = needOwner(app);
-        const { booking = "", object } = dataset;
+        const { booking = "", object } = button.dataset;
         const isConfirmed = action === "confirm";
         const question = {
           title: "Отменить бронирование?",
+          about: wordsOf(button),
           text: "Подтверждённые даты снова станут свободными.",
           yes: "Отменить бронирование",
           no: "Вернуться",

@@ -2,11 +2,13 @@ import type { IsCurrent } from "../chats/thread-dialog";
 import { createCopyText } from "../forms/copy-text";
 import { watchCutText } from "../forms/cut-text-notice";
 import { announcesEvent, eventLeavesCalendars } from "../groups/chat-event-rule";
+import { subject } from "../kit/dialogs";
 import { html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { onDemand } from "../kit/on-demand";
 import { failureText } from "../kit/request-json";
 import { mediaUrl } from "../media/message-media";
+import { unnamedAttachment } from "../model/attachment-names";
 import { longestMessage } from "../model/longest-texts";
 import { externalMessageShare } from "./external-message-share";
 import { hidden, withFields, withText } from "./message-changes";
@@ -52,7 +54,7 @@ export function messageMenuActions(
     const more = action === "delete" && announcesEvent(message) && ` ${eventLeavesCalendars}`;
     const isCurrent = show(
       title,
-      html`<p>${text}${more} Отменить действие нельзя.</p><div class="dialog-actions"><button id="confirmMessageAction" class="primary danger" type="button">Удалить</button></div>`,
+      html`${subject(message.body || unnamedAttachment)}<p>${text}${more} Отменить действие нельзя.</p><div class="dialog-actions"><button id="confirmMessageAction" class="primary danger" type="button">Удалить</button></div>`,
     );
     bind("#confirmMessageAction", isCurrent, () => act(isCurrent, { action }, change));
   }

@@ -1,5 +1,5 @@
 import type { App } from "../app/app";
-import { ask } from "../kit/dialogs";
+import { ask, wordsOf } from "../kit/dialogs";
 import { unheard } from "../kit/faults";
 import { isRecord, messageOf, statusOf, textOf } from "../kit/records";
 import { failPlainly } from "../kit/request-json";
@@ -65,9 +65,11 @@ export function createNotebookActions(app: App) {
     await changeNote(page, note, (next) => ({ ...next, pinned: !pinned }), fields);
   }
 
-  async function moveNote(page: NotebookPage, id: string, state: NoteView): Promise<void> {
+  async function moveNote(page: NotebookPage, button: HTMLElement, state: NoteView): Promise<void> {
+    const id = noteOf(button);
     const question = {
       title: "Переместить запись в корзину?",
+      about: wordsOf(button),
       text: "Её можно будет восстановить.",
       yes: "В корзину",
     };
@@ -154,9 +156,9 @@ export function createNotebookActions(app: App) {
       if (note) edit(page, note);
     },
     favorite: (page, button) => toggleFavorite(page, noteOf(button)),
-    active: (page, button) => moveNote(page, noteOf(button), "active"),
-    archive: (page, button) => moveNote(page, noteOf(button), "archive"),
-    trash: (page, button) => moveNote(page, noteOf(button), "trash"),
+    active: (page, button) => moveNote(page, button, "active"),
+    archive: (page, button) => moveNote(page, button, "archive"),
+    trash: (page, button) => moveNote(page, button, "trash"),
     async send(page) {
       await queuedNotes.sync(page.owner);
     },
@@ -169,6 +171,7 @@ export function createNotebookActions(app: App) {
     async dismiss(page, button) {
       const isMeant = await ask({
         title: "Убрать изменение?",
+        about: wordsOf(button),
         text: "Его текст удалится с этого устройства.",
         yes: "Убрать",
         isHarmful: true,

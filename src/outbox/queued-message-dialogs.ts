@@ -1,3 +1,4 @@
+import { subject } from "../kit/dialogs";
 import { html, type Markup } from "../kit/html";
 import { messageOf } from "../kit/records";
 import { unnamedAttachment } from "../model/attachment-names";
@@ -94,7 +95,7 @@ export function createQueuedMessageDialogs(options: QueuedMessageDialogsOptions)
       if (!isCurrent() || !entry) return;
       modal(
         "Отменить отправку?",
-        html`<p>Запрос отмены сохранится и будет выполнен при подключении. Если сообщение уже доставлено, оно будет удалено у участников. Уже прочитанный текст и сохранённые копии отменить невозможно.</p><div class="dialog-actions"><button id="confirmQueuedCancellation" class="primary" type="button">Отменить отправку</button></div>`,
+        html`${subject(entry.body || entry.file?.name || unnamedAttachment)}<p>Запрос отмены сохранится и будет выполнен при подключении. Если сообщение уже доставлено, оно будет удалено у участников. Уже прочитанный текст и сохранённые копии отменить невозможно.</p><div class="dialog-actions"><button id="confirmQueuedCancellation" class="primary" type="button">Отменить отправку</button></div>`,
       );
       onConfirm("confirmQueuedCancellation", isCurrent, (close) => takeBack(owner, [entry], close));
     },

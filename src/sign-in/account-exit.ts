@@ -85,10 +85,10 @@ export function createAccountExit({
   }
 
   return {
-    async confirm(owner: string, message: string): Promise<boolean> {
+    async confirm(owner: string, message: string, about?: string): Promise<boolean> {
       const parts = [readLoss(owner).catch(() => uncounted), readLastPlace(owner).catch(orElse(""))];
       const text = Promise.all(parts).then((sentences) => sentences.join(" ").trim());
-      return confirmAccountExit({ message, finding: { waiting: "Проверяем, всё ли отправлено…", text } });
+      return confirmAccountExit({ message, about, finding: { waiting: "Проверяем, всё ли отправлено…", text } });
     },
 
     /** `exit` sends the request to the server. This fails unless the account is signed out afterwards. */

@@ -1,3 +1,4 @@
+import { wordsOf } from "../kit/dialogs";
 import { elementOf, fill, html, type Markup } from "../kit/html";
 import { messageOf, statusOf } from "../kit/records";
 import { createAccountExit } from "./account-exit";
@@ -91,7 +92,7 @@ export function mountActiveSessions({ logout, call, readOwner, report, leavePage
   async function endElsewhere(button: HTMLButtonElement, id: string): Promise<void> {
     const message = "Вы действительно хотите завершить выбранный сеанс на другом устройстве?";
     const isDone = await runAction(button, {
-      confirm: () => confirmAccountExit({ message }),
+      confirm: () => confirmAccountExit({ message, about: wordsOf(button) }),
       perform: (expectedSession) => call("session-revoke", { id, expectedSession }),
     });
     if (!isDone) return;

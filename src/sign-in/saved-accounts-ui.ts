@@ -71,10 +71,10 @@ export async function showSavedAccounts({
     return true;
   }
 
-  async function leave({ id, owner, current }: SavedAccount, row: Element): Promise<boolean> {
+  async function leave({ id, label, owner, current }: SavedAccount, row: Element): Promise<boolean> {
     const confirmedFor = await readSession();
     const message = "Вы действительно хотите выйти из выбранного аккаунта на этом устройстве?";
-    if (!(await exit.confirm(owner, message))) return false;
+    if (!(await exit.confirm(owner, message, label))) return false;
     const pushEndpoint = await readPushEndpoint();
     const expectedSession = await readSession();
     if (expectedSession !== undefined && expectedSession !== confirmedFor) {

@@ -4,6 +4,7 @@ import { openFormDraft } from "../forms/form-draft";
 import { type Chain, createChain } from "../kit/chain";
 import { ask } from "../kit/dialogs";
 import { orElse } from "../kit/faults";
+import { date } from "../kit/formats";
 import { isId, uuid } from "../kit/ids";
 import { RecentMap } from "../kit/recent-map";
 import { isRecord } from "../kit/records";
@@ -57,9 +58,10 @@ export function createPostActions(app: App) {
     notice("Репост добавлен в ленту");
   }
 
-  async function remove(page: FeedPage, { id, folders }: FeedPost): Promise<void> {
+  async function remove(page: FeedPage, { id, folders, body, created }: FeedPost): Promise<void> {
     const isSure = await ask({
       title: "Удалить публикацию?",
+      about: body || date(created),
       text: `${folderLoss(folders)}Текст и комментарии будут удалены без возможности восстановления через приложение. Ссылки в сохранённом и репостах перестанут показывать исходный текст. Сохранённые другими людьми снимки экрана удалить невозможно.`,
       yes: "Удалить публикацию",
       isHarmful: true,

@@ -4,7 +4,7 @@ import { createServerList } from "../forms/server-list";
 import { showStatus } from "../forms/status-line";
 import { openPageAccount } from "../frame/page-account";
 import { createChain } from "../kit/chain";
-import { ask } from "../kit/dialogs";
+import { ask, wordsOf } from "../kit/dialogs";
 import { unheard } from "../kit/faults";
 import { fill, html } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
@@ -146,7 +146,7 @@ async function start(): Promise<void> {
     }
   }
 
-  const actions: Record<string, (id: string) => Promise<unknown>> = {
+  const actions: Record<string, (id: string, button: HTMLButtonElement) => Promise<unknown>> = {
     async turnFolder(id) {
       const folder = shown.find((one) => one.id === id);
       if (!folder) return;
@@ -156,9 +156,10 @@ async function start(): Promise<void> {
         () => write("highlights/folder", { id, title: folder.title, visibility: isPublic ? "public" : "private" }),
       );
     },
-    async deleteFolder(id) {
+    async deleteFolder(id, button) {
       const isSure = await ask({
         title: "Удалить папку?",
+        about: wordsOf(button),
         text: "Её сторис больше никто не увидит, если их срок закончился. Файлы останутся в вашем личном архиве.",
         yes: "Удалить папку",
         isHarmful: true,
@@ -179,9 +180,10 @@ async function start(): Promise<void> {
         (all) => ({ ...all, files: all.files.map((file) => (file.id === id ? { ...file, archived: true } : file)) }),
         () => write("storage/archive", { id }),
       ),
-    async deleteFile(id) {
+    async deleteFile(id, button) {
       const isSure = await ask({
         title: "Удалить файл?",
+        about: wordsOf(button),
         text: "Удалить файл с сервера? Восстановить его из этой страницы нельзя.",
         yes: "Удалить файл",
         isHarmful: true,
@@ -197,7 +199,7 @@ async function start(): Promise<void> {
   document.addEventListener("click", ({ target }) => {
     const button = target instanceof Element ? target.closest("button") : null;
     const [name, id] = Object.entries(button?.dataset ?? {}).find(([key]) => key in actions) ?? [];
-    if (name && id) void run(async () => actions[name]?.(id));
+    if (button && name && id) void run(async () => actions[name]?.(id, button));
   });
 
   const save = part<HTMLButtonElement>("#saveStory button");

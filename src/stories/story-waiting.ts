@@ -1,5 +1,5 @@
 import type { App } from "../app/app";
-import { ask, closeWhenGone, openDialog } from "../kit/dialogs";
+import { ask, closeWhenGone, openDialog, wordsOf } from "../kit/dialogs";
 import { decimal } from "../kit/formats";
 import { elementOf, html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
@@ -104,13 +104,14 @@ export function mountWaitingStories({ app, owner, root, life, isCurrent, onPubli
   }
   const redraw = () => void drawSections().catch((error: unknown) => isCurrent() && app.notice(messageOf(error)));
 
-  const actions: Record<string, (id: string) => Promise<void>> = {
+  const actions: Record<string, (id: string, button: HTMLButtonElement) => Promise<void>> = {
     async storySend(id) {
       if ((await publisher.send(owner, id))?.status === "published" && isCurrent()) onPublished();
     },
-    async storyCancel(id) {
+    async storyCancel(id, button) {
       const isSure = await ask({
         title: "Отменить отправку?",
+        about: wordsOf(button),
         text: "Stories не появится ни у кого, её текст и файл удалятся с этого устройства.",
         yes: "Отменить отправку",
         no: "Оставить",
@@ -123,9 +124,10 @@ export function mountWaitingStories({ app, owner, root, life, isCurrent, onPubli
       const file = draft && (await demoStoryDrafts.file(owner, draft));
       if (draft && file && isCurrent()) showStoryFile(file, draft, isCurrent);
     },
-    async storyDelete(id) {
+    async storyDelete(id, button) {
       const isSure = await ask({
         title: "Удалить черновик?",
+        about: wordsOf(button),
         text: "Текст и файл удалятся с этого устройства.",
         yes: "Удалить",
         isHarmful: true,
@@ -141,8 +143,8 @@ export function mountWaitingStories({ app, owner, root, life, isCurrent, onPubli
       const button = target instanceof Element ? target.closest("button") : null;
       const [name, id] = Object.entries(button?.dataset ?? {}).find(([key]) => key in actions) ?? [];
       // the row of the status shows a failed sending itself
-      if (name && id)
-        actions[name]?.(id).catch(
+      if (button && name && id)
+        actions[name]?.(id, button).catch(
           (error: unknown) => name !== "storySend" && isCurrent() && app.notice(messageOf(error)),
         );
     });

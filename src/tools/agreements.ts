@@ -117,8 +117,10 @@ async function start(page: OwnPage): Promise<() => Promise<void>> {
   });
   page.buttons({
     async action(action, button) {
-      if (action === "leave" && !(await ask(leaving))) return;
-      await send(action, { agreement: cardOf(button), task: button.dataset.task });
+      const agreement = cardOf(button);
+      const about = affairs.find(({ id }) => id === agreement)?.title;
+      if (action === "leave" && !(await ask({ ...leaving, about }))) return;
+      await send(action, { agreement, task: button.dataset.task });
     },
   });
 
