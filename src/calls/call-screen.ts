@@ -47,7 +47,7 @@ export function createCallScreen({ getJob, active, finish, notice, stopRing, ext
   const part = <Kind extends HTMLElement>(selector: string) => dialog.querySelector<Kind>(selector);
   const remoteElement = () => part<HTMLVideoElement>("[data-remote]");
 
-  const resume = elementOf(html`<button type="button" data-resume-call aria-label="Вернуться к звонку"></button>`);
+  const resume = elementOf(html`<button type="button" data-resume-call></button>`);
   let isMinimized = false;
 
   installCallVideoLayout({

@@ -50,7 +50,7 @@ export function installCallVideoLayout({ dialog, readState }: CallVideoLayoutOpt
     local.dataset.callVideoRole = main === "local" ? "main" : "pip";
     dialog.dataset.videoLayout = "1";
     dialog.dataset.videoMain = main;
-    swap.ariaLabel = main === "remote" ? "Показать себя крупно" : "Показать собеседника крупно";
+    swap.ariaLabel = main === "remote" ? "Поменять: показать себя крупно" : "Поменять: показать собеседника крупно";
     const isAlone = !isVisible("remote") || !isVisible("local");
     // the observer below reacts to every write, so only write a change
     if (swap.hidden !== isAlone) swap.hidden = isAlone;
