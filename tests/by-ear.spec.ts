@@ -16,8 +16,10 @@ async function listen(page: Page): Promise<() => Promise<string[]>> {
     const lineOf = ({ target }: MutationRecord) =>
       (target instanceof Element ? target : target.parentElement)?.closest("[role=status], [role=alert], [aria-live]");
     new MutationObserver((changes) => {
+      // a dialog silences what is outside of it
+      const place = [...document.querySelectorAll("dialog:modal")].at(-1) ?? document.body;
       for (const line of new Set(changes.map(lineOf)))
-        if (line?.textContent && line.ariaLive !== "off") said.push(line.textContent);
+        if (line?.textContent && line.ariaLive !== "off" && place.contains(line)) said.push(line.textContent);
     }).observe(document.body, { childList: true, characterData: true, subtree: true });
     return said;
   });
@@ -216,6 +218,26 @@ test("a price is said when its number is whole, or when somebody asks for it", a
   await page.getByLabel("Количество суток").fill("30");
   await page.getByLabel("Количество суток").press("Enter");
   await expect.poll(said).toEqual([expect.stringContaining("30 сут")]);
+});
+
+test("what a toast says is heard once, over a dialog and also while one closes", async ({ anna, boris }) => {
+  await anna.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  await write(anna, "Привет");
+  await anna.getByRole("button", { name: "Действия с сообщением" }).click();
+  const said = await listen(anna);
+  await anna.getByRole("button", { name: "Копировать текст" }).click();
+  await expect.poll(said).toEqual(["Скопировано"]);
+
+  await boris.getByLabel("Меню приложения").click();
+  await boris.getByRole("button", { name: "Мой профиль и настройки" }).click();
+  await boris.getByText("Ник и видимость телефона").click();
+  const copy = boris.getByRole("button", { name: "Скопировать мой ник" });
+  const refusal = "Сначала сохраните профиль с этим ником";
+  const refused = await listen(boris);
+  await copy.press("Enter");
+  await expect.poll(refused).toEqual([refusal]);
+  await copy.press("Enter");
+  await expect.poll(refused).toEqual([refusal, refusal]);
 });
 
 test("shared affairs answer each press once, and say nothing of what only unfolds", async ({

@@ -5,7 +5,7 @@ import { followTimeZone } from "../chats/time-zone-change";
 import { serveByEar } from "../forms/by-ear";
 import { followChangedPreviews } from "../inbox/changed-previews";
 import { unheard } from "../kit/faults";
-import { say } from "../kit/say";
+import { createVoice, say } from "../kit/say";
 import { type InboxRow, unreadIn } from "../model/chat-records";
 import type { Conversation } from "../thread/conversation";
 
@@ -17,6 +17,15 @@ function sayNewMessages(isOpen: (chat: string) => boolean): void {
     const names = after.filter(isNews).map(displayChatName);
     if (names.length > 0) say(`Новое сообщение: ${names.join(", ")}`);
   });
+}
+
+/** Says what the toast shows. It stands above an open dialog, where it is seen, but not heard. */
+function sayNotices(toast: HTMLElement): void {
+  const sayNotice = createVoice();
+  const tell = () => toast.matches(".visible") && sayNotice(toast.textContent);
+  // the class is set with each text, also with the same one again
+  new MutationObserver(tell).observe(toast, { attributeFilter: ["class"] });
+  tell();
 }
 
 /** Gives the page the title of its screen, which is what somebody hears of a window or a tab. */
@@ -39,6 +48,7 @@ export function openAfterStart(app: App, conversation: Conversation, renderChatL
   const isOpen = (chat: string) => conversation.openAddress()?.target === chat;
   serveByEar();
   sayNewMessages(isOpen);
+  sayNotices(document.getElementById("notice") as HTMLElement);
   followTitle(app.main);
   followChangedPreviews(app, isOpen);
   // shows people under the names that they have in the phone's contacts

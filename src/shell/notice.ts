@@ -1,4 +1,7 @@
-/** Returns the function that shows a short message for 5 seconds. A new message replaces the old one. */
+/**
+ * Returns the function that shows a short message for 5 seconds. A new message replaces the old one. `after-start` says it
+ * to those who don't see it.
+ */
 export function createNotice(area: HTMLElement): (text: string, visibleMs?: number) => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   return (text, visibleMs = 5000) => {
