@@ -255,17 +255,36 @@ for (const [width, height, size] of [
       await expect(page.locator(shown).first()).toBeVisible();
       expect(await overlaps(page), address).toEqual([]);
     }
-    await page.goto(`${service.address}/app#chats`);
-    const names = page.locator(".chat-row strong");
-    await expect(names.first()).toBeVisible();
-    const cut = await names.evaluateAll((all) => all.filter((name) => name.scrollWidth > name.clientWidth).length);
-    expect(cut, "names that are cut").toBe(0);
+    for (const [address, selector] of [
+      ["/app#chats", ".chat-row strong"],
+      ["/app#vb", ".post-head b"],
+      ["/contacts.html", ".contact b"],
+    ] as const) {
+      await page.goto(`${service.address}${address}`);
+      const names = page.locator(selector);
+      await expect(names.first()).toBeVisible();
+      const broken = await names.evaluateAll(
+        (all) =>
+          all.filter((name) => {
+            const range = new Range();
+            range.selectNodeContents(name);
+            const lines = new Set([...range.getClientRects()].map(({ top }) => top)).size;
+            return name.scrollWidth > name.clientWidth || lines > (name.textContent ?? "").split(" ").length;
+          }).length,
+      );
+      expect(broken, `names that are cut or broken: ${address}`).toBe(0);
+    }
   });
 
 test("with a zoom of 400 % every chat and every field can be read", async ({ page, context, service }) => {
   await page.setViewportSize({ width: 320, height: 256 });
   const anna = await service.signIn(context, "Анна");
-  service.change((own) => own.atomic(() => welcome(own, anna)));
+  service.change((own) =>
+    own.atomic(() => {
+      welcome(own, anna);
+      own.run("update beauty_orgs set owner = ? where id = 'sample-salon'", anna);
+    }),
+  );
   /** Whether the middle of the screen shows all of it. */
   const isInSight = (part: Locator) =>
     part.evaluate((row) => {
@@ -279,4 +298,8 @@ test("with a zoom of 400 % every chat and every field can be read", async ({ pag
   await page.getByRole("button", { name: "Опубликовать" }).click();
   // the dialog rises first
   await expect.poll(() => isInSight(page.locator("dialog textarea"))).toBe(true);
+  await page.goto(`${service.address}/beauty-crm.html?business=sample-salon#clients`);
+  const close = page.locator(".in-reach summary");
+  await close.click();
+  await expect.poll(() => isInSight(close)).toBe(true);
 });
