@@ -90,6 +90,15 @@ test("a button that is off while it works has the focus again also in a box with
   await expect.poll(focused).toBe("b");
 });
 
+test("a screen that comes late below the title of the page is heard by its own", async () => {
+  fill(find("main"), html`<h1>Запись</h1><section>${list("a", "b")}</section>`);
+  find('[data-open="b"]').focus();
+  fill(find("section"), html`Загружаем…`);
+  await expect.poll(focused).toBe("h1");
+  fill(find("section"), html`<h2>Мои записи</h2>`);
+  await expect.poll(focused).toBe("h2");
+});
+
 test("a dialog gives the focus back to the row from which it was opened, or to the next one", async () => {
   for (const [isGone, to] of [
     [false, "× b"],

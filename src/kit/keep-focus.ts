@@ -162,11 +162,17 @@ export function keepFocus(): void {
     return false;
   }
 
+  /** A screen that comes late is heard by its own title, not by the one above it that had to do until then. */
+  const findLateTitle = ({ path }: Place): boolean =>
+    standIn?.matches("h1, h2") === true &&
+    path.some(({ element }) => element.isConnected && !element.contains(standIn) && takeTitle(element, "h1, h2"));
+
   function handOver(): void {
     const active = document.activeElement;
     const isOpen = active === document.body || active === null || active === standIn;
     if (!lost || !isOpen || performance.now() - lostAt > (standIn ? patienceMs : workMs)) settle();
-    else if (standIn ? take(lost.target) || takeFirst(document.body, lost.twin) : findHeir(lost)) settle();
+    else if (standIn ? take(lost.target) || takeFirst(document.body, lost.twin) || findLateTitle(lost) : findHeir(lost))
+      settle();
   }
 
   document.addEventListener(
