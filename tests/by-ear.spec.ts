@@ -174,6 +174,29 @@ test("a question is heard and seen with its subject", async ({ anna, service }) 
   await expect(asked("Переместить запись в корзину?")).toHaveAccessibleDescription(/^Купить краску .+ Её можно будет/);
 });
 
+test("a channel begins with its name, and a booking leads to the visits", async ({ anna, boris, service }) => {
+  await anna.evaluate(async () => {
+    const channel = { title: "Ладога рядом", topic: "Путешествия", description: "Стоянки", format: "Канал" };
+    const body = JSON.stringify({ ...channel, requestId: "channel", access: "open", radius: "5" });
+    await fetch("/api/groups", { method: "POST", headers: { "content-type": "application/json" }, body });
+  });
+  await openApp(boris, service, "#groups");
+  await boris
+    .getByRole("article")
+    .filter({ hasText: "Ладога рядом" })
+    .getByText("Посмотреть и вступить")
+    .press("Enter");
+  await boris.getByRole("button", { name: "Вступить", exact: true }).press("Enter");
+  await expect(focused(boris)).toHaveText("Ладога рядом");
+
+  await boris.goto(`${service.address}/beauty.html`);
+  await boris.getByRole("searchbox", { name: "Услуга, специалист или клиника" }).press("Enter");
+  await boris.getByRole("button", { name: "Свободное время" }).first().press("Enter");
+  await boris.locator("[data-book]").first().press("Enter");
+  await boris.getByRole("button", { name: "Записаться", exact: true }).press("Enter");
+  await expect(focused(boris)).toHaveText("Мои записи");
+});
+
 test("a form is silent while one types, and tells in the pause how its draft does", async ({
   anna,
   boris,

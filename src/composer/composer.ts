@@ -15,11 +15,13 @@ export interface ComposerOptions {
 
 /**
  * Focuses the message field if the device has a real keyboard; one on the screen would cover the history. A field in
- * which the user is typing keeps the focus.
+ * which the user is typing keeps the focus. Whoever may only read a channel begins at its name.
  */
 export function focusMessage(thread: OpenThread): void {
   const focus = () => {
-    if (hasKeys() && !document.activeElement?.matches("input, textarea")) thread.part("messageInput").focus();
+    if (!hasKeys() || document.activeElement?.matches("input, textarea")) return;
+    const field = thread.part<HTMLTextAreaElement>("messageInput");
+    (field.disabled ? thread.pane.querySelector("h1") : field)?.focus();
   };
   const dialog = document.querySelector("dialog[open]");
   // a closing dialog returns the focus to the button that opened it, so the field has to wait
