@@ -1,5 +1,6 @@
 import { elementOf, fill, html, type Markup } from "../kit/html";
 import { messageOf } from "../kit/records";
+import { say } from "../kit/say";
 import { createCameraButton } from "./call-camera-button";
 import type { CallExtras, CallJob } from "./call-job";
 import { attachCallPreview } from "./call-local-preview";
@@ -31,7 +32,7 @@ const content = (name: string, title: string, buttons: Markup, end: Markup | fal
     <div data-call-avatar role="img" aria-label="Аватар собеседника">${[...name.trim()][0] ?? ""}</div>
     <h2 dir="auto">${name}</h2>
     <p>${title}</p>
-    <p data-state role="status" data-connection-waiting="1">Подготовка звонка…</p>
+    <p data-state role="status" aria-live="off" data-connection-waiting="1">Подготовка звонка…</p>
     <video data-remote autoplay playsinline hidden></video>
     <video data-local-preview aria-label="Ваша камера" autoplay muted playsinline hidden></video>
     <button class="secondary" type="button" data-enable-sound hidden>Включить звук</button>
@@ -131,6 +132,8 @@ export function createCallScreen({ getJob, active, finish, notice, stopRing, ext
     const status = part("[data-state]");
     if (!status || !active(job) || status.textContent === text) return;
     status.textContent = text;
+    // each stage draws a new line, which would be silent; "Входящий звонок" is the name of the screen
+    if (!dialog.ariaLabel?.startsWith(text)) say(text);
     // texts that end with a full stop report a result; only the others mean that something is still being waited for
     status.dataset.connectionWaiting = /^Разговор|\.$/.test(text) ? "0" : "1";
     status.dataset.near = isConnected(job) && !job.signalFailure ? "1" : "0";

@@ -15,7 +15,7 @@ export function describeDialogs(): void {
     known.add(title);
     // what begins at its title is read from there, unless it is a question
     const start = dialog.querySelector(".dialog-actions") ?? target;
-    const texts = [...dialog.querySelectorAll("p, blockquote")].filter(
+    const texts = [...dialog.querySelectorAll("p:not([aria-live=off]), blockquote")].filter(
       (text) => text.compareDocumentPosition(start) & Node.DOCUMENT_POSITION_FOLLOWING,
     );
     for (const text of texts) text.id ||= uuid();
