@@ -54,4 +54,8 @@ export function tellFieldRules(): void {
     if (field === field.form.querySelector(broken)) showFieldError(errorOf(field), field.form);
   };
   document.addEventListener("invalid", tell, { capture: true });
+  // the browser calls a date or a choice wrong before anybody could make it
+  document.addEventListener("focusin", ({ target }) => {
+    if (target instanceof HTMLInputElement && target.validity.valueMissing) target.ariaInvalid ??= "false";
+  });
 }

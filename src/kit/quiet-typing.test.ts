@@ -43,6 +43,10 @@ test("nothing is heard over one's typing, and a pause says once what is new", as
   expect(heard).toEqual([]);
   await vi.advanceTimersByTimeAsync(2000);
   expect(heard).toEqual(["Черновик сохранён"]);
+  // the same again is no news, neither when somebody goes on to the next field nor when he types on
+  find("input").dispatchEvent(new Event("change", { bubbles: true }));
+  find("form p").textContent = "Сохраняем черновик…";
+  find("form p").textContent = "Черновик сохранён";
   await type(3);
   await vi.advanceTimersByTimeAsync(2000);
   expect(heard).toHaveLength(1);

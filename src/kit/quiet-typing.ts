@@ -49,15 +49,13 @@ export function keepTypingQuiet(): void {
 
   // before the form hears of it
   for (const press of ["click", "submit"]) document.addEventListener(press, endSilence, { capture: true });
-  document.addEventListener(
-    "input",
-    ({ target }) => {
-      // a chosen file is no typing
-      if (!(target instanceof Element) || target.matches("[type=file]")) return;
-      if (pause === undefined) silence(target);
-      clearTimeout(pause);
-      pause = setTimeout(tellNews, pauseMs);
-    },
-    { capture: true },
-  );
+  function edited({ target }: Event): void {
+    // a chosen file is no typing
+    if (!(target instanceof Element) || target.matches("[type=file]")) return;
+    if (pause === undefined) silence(target);
+    clearTimeout(pause);
+    pause = setTimeout(tellNews, pauseMs);
+  }
+  // a form hears of each text a second time when somebody goes on to the next field
+  for (const edit of ["input", "change"]) document.addEventListener(edit, edited, { capture: true });
 }
