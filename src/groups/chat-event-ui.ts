@@ -1,5 +1,6 @@
 import { dateWithYear } from "../kit/formats";
 import { elementOf, html } from "../kit/html";
+import { uuid } from "../kit/ids";
 import { serverNow } from "../kit/server-time";
 import { createCardAction } from "./card-action";
 import type { ChatEvent, EventAnswer } from "./chat-event-records";
@@ -37,15 +38,18 @@ export function chatEventCard(event: ChatEvent, options: EventCardOptions): HTML
   const hasEnded = () => endsAt <= serverNow();
   const isOver = cancelled || hasEnded();
   const state = stateOf(event, hasEnded(), online);
+  // the same event may be on the page twice
+  const name = `event-${uuid()}`;
+  const about = html`aria-describedby="${name}"`;
   const card = elementOf(
-    html`<section class="chat-card chat-event-card${isOver && html` ended`}" data-guest tabindex="-1" aria-label="Мероприятие"><h2 dir="auto"><span class="glyph">▦ </span>${title}</h2><p><span>${dateWithYear(startsAt)} —</span> <span>${dateWithYear(endsAt)}</span></p>${
+    html`<section class="chat-card chat-event-card${isOver && html` ended`}" data-guest tabindex="-1" aria-label="Мероприятие"><h2 dir="auto"><span class="glyph">▦ </span><span id="${name}">${title}</span></h2><p><span>${dateWithYear(startsAt)} —</span> <span>${dateWithYear(endsAt)}</span></p>${
       location && html`<p dir="auto">${location}</p>`
     }${description && html`<p dir="auto">${description}</p>`}<p class="hint">${state}</p><div class="answers">${answers.map(
       ([status, label]) =>
-        html`<button type="button" data-answer="${status}" aria-pressed="${response === status}">${label}<span class="glyph"> · </span><b>${counts[status]}</b></button>`,
+        html`<button type="button" data-answer="${status}" aria-pressed="${response === status}" ${about}>${label}<span class="glyph"> · </span><b>${counts[status]}</b></button>`,
     )}</div><div class="chat-card-actions">${
-      response && !isOver && html`<button type="button" data-withdraw>Отозвать ответ</button>`
-    }${canCancel && !cancelled && html`<button class="danger" type="button" data-cancel>Отменить мероприятие</button>`}</div><p role="status"></p></section>`,
+      response && !isOver && html`<button type="button" data-withdraw ${about}>Отозвать ответ</button>`
+    }${canCancel && !cancelled && html`<button class="danger" type="button" data-cancel ${about}>Отменить мероприятие</button>`}</div><p role="status"></p></section>`,
   );
 
   const run = createCardAction<ChatEvent>(card, {

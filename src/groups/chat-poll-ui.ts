@@ -20,20 +20,21 @@ export function pollCard(poll: ChatPoll, options: PollCardOptions): HTMLElement 
   const { id, question, multiple, voters, closed } = poll;
   // the same poll may be on the page twice, and radio buttons with one name switch each other off
   const name = `poll-${uuid()}`;
+  const about = html`aria-describedby="${name}"`;
   const optionRow = ({ index, text, count, selected }: PollOption) =>
     html`<label data-share="${voters > 0 ? Math.round((100 * count) / voters) : 0}"><input type="${
       multiple ? "checkbox" : "radio"
-    }" name="${name}" value="${index}" autocomplete="off"${selected && html` checked`}><span dir="auto">${text}<span class="glyph"> — </span><b>${count}</b></span></label>`;
+    }" name="${name}" value="${index}" autocomplete="off" ${about}${selected && html` checked`}><span dir="auto">${text}<span class="glyph"> — </span><b>${count}</b></span></label>`;
   const card = elementOf(
-    html`<section class="chat-card chat-poll-card${closed && html` ended`}" data-guest tabindex="-1" aria-label="Опрос"><h2 dir="auto">${question}</h2><p><span>${
+    html`<section class="chat-card chat-poll-card${closed && html` ended`}" data-guest tabindex="-1" aria-label="Опрос"><h2 id="${name}" dir="auto">${question}</h2><p><span>${
       multiple ? "Можно выбрать несколько" : "Один вариант"
     } ·</span> <span>участников: ${voters}${closed && " ·"}</span>${closed && html` <span>завершён</span>`}</p>${poll.options.map(
       optionRow,
-    )}<div class="chat-card-actions"><button type="button" data-save>Сохранить ответ</button>${
+    )}<div class="chat-card-actions"><button type="button" data-save ${about}>Сохранить ответ</button>${
       !closed &&
       poll.options.some(({ selected }) => selected) &&
-      html`<button type="button" data-withdraw>Отозвать ответ</button>`
-    }${!closed && canClose && html`<button type="button" data-end>Завершить опрос</button>`}</div><p role="status"></p></section>`,
+      html`<button type="button" data-withdraw ${about}>Отозвать ответ</button>`
+    }${!closed && canClose && html`<button type="button" data-end ${about}>Завершить опрос</button>`}</div><p role="status"></p></section>`,
   );
   for (const row of card.querySelectorAll("label")) row.style.setProperty("--share", `${row.dataset.share}%`);
 
