@@ -1,6 +1,6 @@
 import { setTimeout } from "node:timers/promises";
 import type { Locator, Page } from "@playwright/test";
-import { startCall, test as withCalls } from "./callers";
+import { startCall, talking, test as withCalls } from "./callers";
 import { expect, openApp } from "./service";
 import { test } from "./two-people";
 
@@ -19,7 +19,8 @@ async function listen(page: Page): Promise<() => Promise<string[]>> {
       // a dialog silences what is outside of it
       const place = [...document.querySelectorAll("dialog:modal")].at(-1) ?? document.body;
       for (const line of new Set(changes.map(lineOf)))
-        if (line?.textContent && line.ariaLive !== "off" && place.contains(line)) said.push(line.textContent);
+        if (line?.textContent && line.ariaLive !== "off" && place.contains(line) && line.checkVisibility())
+          said.push(line.textContent);
     }).observe(document.body, { childList: true, characterData: true, subtree: true });
     return said;
   });
@@ -208,6 +209,7 @@ test("a form is silent while one types, and tells in the pause how its draft doe
     await field.pressSequentially("Дача у озера", { delay: 30 });
     await expect.poll(said).toEqual([expect.stringContaining("сохранён")]);
     // the same again would be no news
+    await field.press("Tab");
     await field.press("!");
     await page.waitForTimeout(1500);
     expect(await said()).toHaveLength(1);
@@ -251,6 +253,7 @@ test("what a toast says is heard once, over a dialog and also while one closes",
   await anna.getByRole("button", { name: "Копировать текст" }).click();
   await expect.poll(said).toEqual(["Скопировано"]);
 
+  await expect(heard(boris, "Новое сообщение: Анна")).toHaveCount(1);
   await boris.getByLabel("Меню приложения").click();
   await boris.getByRole("button", { name: "Мой профиль и настройки" }).click();
   await boris.getByText("Ник и видимость телефона").click();
@@ -315,11 +318,13 @@ test("after a recording the focus is still in the conversation", async ({ boris,
   await expect(boris.locator("#chatSpace :focus")).toHaveCount(1);
 });
 
-withCalls("a call says who calls, and the focus stays on its screen", async ({ anna, boris }) => {
+withCalls("a call says who calls and when it begins, and the focus stays on its screen", async ({ anna, boris }) => {
+  const said = await listen(anna);
   await startCall(anna);
   await expect(boris.getByRole("dialog", { name: "Входящий звонок: Анна" })).toBeVisible();
   await boris.getByRole("button", { name: "Ответить на входящий звонок" }).press("Enter");
   await expect(boris.getByRole("dialog", { name: "Разговор: Анна" })).toBeVisible();
+  await expect.poll(async () => (await said()).filter((text) => text === talking)).toHaveLength(1);
   await expect(focused(boris)).toHaveCount(1);
   await boris.getByRole("button", { name: "Завершить" }).press("Enter");
   await expect(boris.getByRole("dialog")).toBeHidden();
@@ -405,6 +410,41 @@ test("a booking page keeps the focus where something was pressed", async ({ bori
   await boris.getByRole("button", { name: "Отменить запись" }).press("Enter");
   await expect(boris.getByText("Предстоящих записей нет")).toBeVisible();
   await expect(focused(boris)).toHaveCount(1);
+});
+
+test("a lamp is offered, asked for and promised by keyboard, and each press is answered once", async ({
+  anna,
+  boris,
+  service,
+}) => {
+  const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).press("Enter");
+  await openApp(boris, service, "#market");
+  await press(boris, "Разместить");
+  await boris.getByLabel("Заголовок").fill("Лампа");
+  await boris.getByLabel("Описание и условия").fill("Медная");
+  await boris.getByLabel("Цена / бюджет").fill("900");
+  await expect(heard(boris, "Черновик сохранён")).toHaveCount(1);
+  const toSeller = await listen(boris);
+  await press(boris, "Опубликовать");
+  await expect.poll(toSeller).toEqual(["Сохраняем объявление…", "Объявление опубликовано"]);
+
+  await openApp(anna, service, "#market");
+  await press(anna, "Лампа");
+  await anna.getByLabel("Ваше предложение").fill("Заберу завтра");
+  const toBuyer = await listen(anna);
+  await press(anna, "Отправить отклик");
+  await expect.poll(toBuyer).toEqual(["Отклик отправлен"]);
+  await expect(focused(anna)).toHaveText("Мой отклик");
+  await anna.getByLabel("5 ★").check();
+  await anna.getByLabel("Ваш отзыв").fill("Быстро отвечает");
+  await press(anna, "Опубликовать отзыв");
+  // it is shown above the dialog, where nobody would hear it
+  await expect.poll(toBuyer).toEqual(["Отклик отправлен", "Отзыв сохранён"]);
+
+  await press(boris, "Лампа");
+  await press(boris, "Выбрать");
+  await expect.poll(toSeller).toContain("Готово");
+  await expect(focused(boris)).toHaveText("Подтвердить выполнение");
 });
 
 test("in forced colours icons, bubbles and fields can still be seen", async ({ anna, service }) => {

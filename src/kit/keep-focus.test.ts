@@ -34,6 +34,16 @@ test.each<[what: string, from: string, change: () => void, to: string]>([
   await expect.poll(focused).toBe(to);
 });
 
+test("an answer that takes the place of its form leads to the title above them, not to that of the screen", async () => {
+  fill(
+    find("main"),
+    html`<h2>Лампа</h2><h3>Мой отклик</h3><div><form><button>Отправить</button></form></div><h3>Отзывы</h3>`,
+  );
+  find("form button").focus();
+  fill(find("main div"), html`<p>Ожидает решения</p>`);
+  await expect.poll(() => document.activeElement?.textContent).toBe("Мой отклик");
+});
+
 test.each([
   ["that does the same", ["like", "hide"], "hide"],
   ["or the name of a row that has none: another button would do something else", ["like", "mute"], "b"],

@@ -95,12 +95,18 @@ function takeNeighbour({ target, kind }: Place, oldList: Element, root: Element 
   return [...old.slice(at + 1), ...old.slice(0, at).reverse()].some((element) => take(drawn.get(twinOf(element))));
 }
 
-/** Gives the focus to a title that can be seen, without adding it to those that Tab stops at. */
-const takeTitle = (root: Element, titles = "h1, h2, h3"): boolean =>
-  [...root.querySelectorAll(titles)].some((name) => {
+/**
+ * Gives the focus to a title that can be seen, without adding it to those that Tab stops at: the one right above `place`,
+ * else the first.
+ */
+function takeTitle(root: Element, titles = "h1, h2, h3", place = root): boolean {
+  const names = [...root.querySelectorAll(titles)];
+  const above = names.filter((name) => name.compareDocumentPosition(place) & Node.DOCUMENT_POSITION_FOLLOWING);
+  return [...above.reverse(), ...names].some((name) => {
     if (!name.hasAttribute("tabindex")) name.setAttribute("tabindex", "-1");
     return take(name);
   });
+}
 
 /** Without such a button a row says what it is: another one would do something else with the next press. */
 const takeRow = (row: Element, kind: string): boolean =>
@@ -158,7 +164,7 @@ export function keepFocus(): void {
       return false;
     }
     // an empty list says nothing: what stands above it does, or the title of a screen that is still on its way
-    if (around.some((part) => takeTitle(part))) standIn = document.activeElement;
+    if (around.some((part, index) => takeTitle(part, undefined, around[index - 1]))) standIn = document.activeElement;
     return false;
   }
 

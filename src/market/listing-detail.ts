@@ -8,6 +8,7 @@ import { unheard } from "../kit/faults";
 import { fill } from "../kit/html";
 import { awaitPhotos } from "../kit/late-photos";
 import { messageOf } from "../kit/records";
+import { say } from "../kit/say";
 import type { Listing } from "../model/listing";
 import { bindAnswerForm, forgetAnswer } from "./answer-form";
 import { aboutListing, drawAnswers } from "./detail-markup";
@@ -122,6 +123,7 @@ export async function listingDetail(app: App, id: string): Promise<void> {
               ? { ...old, replies: old.replies.length > 0 ? old.replies : [reply] }
               : { ...old, comments: [...old.comments, { name, body, created: Date.now() }] },
           );
+          say(isReply ? "Отклик отправлен" : "Комментарий опубликован");
           // the next answer can be typed before that is read
           void refresh();
         },
@@ -186,6 +188,7 @@ export async function listingDetail(app: App, id: string): Promise<void> {
           throw error;
         }
         panel.close();
+        say("Объявление снято с публикации");
         await shownListings(owner)?.refresh().catch(unheard);
       }),
     replyAction: (action, { dataset: { reply } }) =>
@@ -199,6 +202,7 @@ export async function listingDetail(app: App, id: string): Promise<void> {
             (old) => ({ ...old, replies: old.replies.map(decide) }),
             () => api("listing-reply", { listing: id, reply, action }, owner),
           );
+          say("Готово");
         } finally {
           // after a refusal, too: the other side may have been faster
           void refresh();

@@ -177,15 +177,16 @@ export function openSection(app: App) {
 
     async function publish(): Promise<unknown> {
       const files = photos.files();
+      const saving = "Сохраняем объявление…";
+      progress.textContent = saving;
       // after a crash the draft has the id under which the listing may have arrived
-      progress.textContent = "Сохраняем черновик…";
       await draft.save();
       const ids: string[] = [];
       for (const [index, file] of files.entries()) {
         progress.textContent = `Загрузка фото ${index + 1} из ${files.length}…`;
         ids.push(await upload(file));
       }
-      progress.textContent = "Сохраняем объявление…";
+      if (files.length > 0) progress.textContent = saving;
       return app.api("listings", listingOf(form, ids), owner);
     }
 

@@ -57,8 +57,10 @@ export function setupListingPhotoPreview(field: HTMLInputElement, container: HTM
     field.disabled = isLocked;
     note.role = refusal ? "alert" : "status";
     note.className = refusal ? "error" : "hint";
-    note.textContent =
-      refusal || (photos.length > 0 ? `${photos.length} из ${mostPhotos} фото · первое — обложка` : invitation);
+    const count = photos.length > 0 ? `${photos.length} из ${mostPhotos} фото · первое — обложка` : invitation;
+    const text = refusal || count;
+    // the same words again would be read aloud again
+    if (note.textContent !== text) note.textContent = text;
     const places = new Map(photos.map((photo, index) => [photo, index]));
     patchList(
       cards,

@@ -11,6 +11,7 @@ import { uuid } from "../kit/ids";
 import { money } from "../kit/money";
 import { isRecord, messageOf, textOf } from "../kit/records";
 import { createRounds } from "../kit/rounds";
+import { say } from "../kit/say";
 import {
   nightsOf,
   type RentalAvailability,
@@ -126,14 +127,19 @@ export async function rentalCalendar(
     card: (booking) => bookingEntry(booking, isOwner),
   });
 
+  /** The same words again would be read aloud again. */
+  function write(line: HTMLElement, text: string): void {
+    if (line.textContent !== text) line.textContent = text;
+  }
+
   function drawMonth(): void {
-    part(".month-head > b").textContent = monthName(month);
+    write(part(".month-head > b"), monthName(month));
     fill(part(".month"), monthCells(month, availability.busy));
   }
 
   function tellCost(): void {
     total.className = availability.nightly ? "total" : "hint";
-    total.textContent = availability.nightly && hasChosen ? costOf(availability, valuesOf()) : perNight(availability);
+    write(total, availability.nightly && hasChosen ? costOf(availability, valuesOf()) : perNight(availability));
   }
 
   function showAvailability(fresh: RentalAvailability): void {
@@ -203,6 +209,7 @@ export async function rentalCalendar(
         for (const day of days) day.readOnly = false;
       }
       chooseDays({ requestId: uuid(), start: "", end: "" }, false);
+      say(isOwner ? "Даты закрыты" : "Заявка отправлена");
       onBooked();
       // the request has arrived, even if the calendar can't be read now
       await refresh().catch(unheard);
