@@ -91,8 +91,7 @@ function takeNeighbour({ target, kind }: Place, oldList: Element, root: Element 
   const old = kind ? [...oldList.querySelectorAll(kind)] : [];
   const at = old.indexOf(target);
   if (at < 0 || !root) return false;
-  const drawn = new Map([...root.querySelectorAll(kind)].map((element) => [twinOf(element), element]));
-  return [...old.slice(at + 1), ...old.slice(0, at).reverse()].some((element) => take(drawn.get(twinOf(element))));
+  return [...old.slice(at + 1), ...old.slice(0, at).reverse()].some((element) => takeFirst(root, twinOf(element)));
 }
 
 /**
