@@ -121,7 +121,7 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
     const nav = byId("nav");
     if (patchList(nav, shownSections, "href", ({ id }) => `#${id}`, link)) {
       const current = nav.querySelector<HTMLElement>("[aria-current]");
-      if (current) nav.scrollLeft = current.offsetLeft - 16;
+      if (current) nav.scrollLeft = current.offsetLeft - 12;
     }
     byId("title").textContent = section.title;
     const { business, branch } = view.place;
