@@ -1,6 +1,6 @@
 import { elementOf, fill, html, type Markup } from "../kit/html";
 import { messageOf } from "../kit/records";
-import { say } from "../kit/say";
+import { createVoice } from "../kit/say";
 import { createCameraButton } from "./call-camera-button";
 import type { CallExtras, CallJob } from "./call-job";
 import { attachCallPreview } from "./call-local-preview";
@@ -50,6 +50,7 @@ export function createCallScreen({ getJob, active, finish, notice, stopRing, ext
 
   const resume = elementOf(html`<button type="button" data-resume-call></button>`);
   let isMinimized = false;
+  const say = createVoice();
 
   installCallVideoLayout({
     dialog,
@@ -316,6 +317,8 @@ export function createCallScreen({ getJob, active, finish, notice, stopRing, ext
 
     close(): void {
       restore();
+      // that a call is being declined is no news any more
+      say("");
       if (dialog.open) dialog.close();
     },
   };
