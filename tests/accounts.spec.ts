@@ -49,7 +49,7 @@ test("registration by e-mail ends in the app, with the profile to fill in", asyn
   await page.getByRole("button", { name: "Сохранить фото" }).click();
   await expect(form.getByText("Фото профиля сохранено.")).toBeVisible();
   await form.getByRole("button", { name: "Сохранить профиль" }).click();
-  await expect(page.getByText("Профиль сохранён.")).toBeVisible();
+  await expect(page.locator("#notice")).toContainText("Профиль сохранён.");
   await expect(page.locator("#profileButton")).toHaveText("Анна Ключникова");
   await expect(page.locator("#profileButton")).toHaveAttribute("data-initial", "А");
 
@@ -88,7 +88,7 @@ for (const [line, answer] of [
       ),
     );
     await page.getByRole("button", { name: "Сохранить профиль" }).click();
-    await expect(page.getByText("Профиль сохранён.")).toBeVisible();
+    await expect(page.locator("#notice")).toContainText("Профиль сохранён.");
     await expect(page.locator("#profileButton")).toHaveText("Борис");
   });
 }

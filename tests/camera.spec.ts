@@ -85,7 +85,7 @@ test("a portrait for the profile, framed by hand", async ({ context, service }) 
   await page.mouse.up();
   await expect.poll(framed).not.toBe(before);
   await press(page, "Сохранить фото");
-  await expect(page.getByText("Фото профиля сохранено.")).toBeVisible();
+  await expect(page.locator("#notice")).toContainText("Фото профиля сохранено.");
   await page.reload();
   await openProfile();
   await expect(page.getByAltText("Фото моего профиля")).toBeVisible();

@@ -103,7 +103,7 @@ test("a reader comments once, whatever the line does, and the owner opens one mo
   await boris.getByRole("button", { name: "К публикации" }).click();
   await expect(boris.getByRole("button", { name: "Задать вопрос" })).toBeVisible();
   await boris.getByRole("button", { name: "Написать в директ" }).click();
-  await expect(boris.getByText("Личная переписка с автором. Публикация: Стоянка у мыса")).toBeVisible();
+  await expect(boris.locator("#notice")).toContainText("Личная переписка с автором. Публикация: Стоянка у мыса");
   await expect(boris.locator(".chat-title")).toContainText("Анна");
   await boris.locator("#messageInput").fill("Мы придём втроём");
   await boris.getByRole("button", { name: "Отправить сообщение" }).click();

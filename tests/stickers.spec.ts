@@ -21,7 +21,7 @@ test("emoji, stickers and a photo that becomes one", async ({ anna, boris }) => 
   await expect.poll(() => bubble.locator("img").evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(512);
   await bubble.getByRole("button", { name: "Действия с сообщением" }).click();
   await press(boris, "Сохранить как стикер");
-  await expect(boris.getByText("Стикер сохранён в «Мои» на этом устройстве. Это личная копия.")).toBeVisible();
+  await expect(boris.locator("#notice")).toContainText("Стикер сохранён в «Мои» на этом устройстве. Это личная копия.");
   await press(boris, "Эмодзи и стикеры");
   await press(boris, "Мои");
   await press(boris, "Выбрать");

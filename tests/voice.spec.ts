@@ -41,7 +41,7 @@ test("what was said is heard on the other side, also when there was no network a
   await record(anna, 1500);
   await press(anna, "Остановить запись");
   await expect(card(anna)).toBeVisible();
-  await expect(anna.getByText("Запись готова. Нажмите стрелку для отправки.")).toBeVisible();
+  await expect(anna.locator("#notice")).toContainText("Запись готова. Нажмите стрелку для отправки.");
   await anna.reload();
   await expect(card(anna)).toContainText("Голосовое сообщение.webm");
   await expect(anna.locator('[data-part="voice"]')).toHaveCount(0);

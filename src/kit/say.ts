@@ -14,11 +14,11 @@ export function createVoice(): (text: string) => void {
   /** One for all sentences: a new line would be silent, because assistive technology hears only changes. */
   let line: HTMLElement | undefined;
   let waiting: ReturnType<typeof setTimeout> | undefined;
+  const clear = () => line?.replaceChildren();
 
   return function say(text) {
     line ??= elementOf(html`<p class="unseen" role="status"></p>`);
     const own = line;
-    const clear = () => own.replaceChildren();
     // the same words again would be no change
     clear();
     const place = findPlace();
