@@ -274,6 +274,12 @@ for (const [width, height, size] of [
       );
       expect(broken, `names that are cut or broken: ${address}`).toBe(0);
     }
+    await page.goto(`${service.address}/app#chats`);
+    await page.locator(".chat-row").first().click();
+    await page.getByRole("button", { name: "Действия с сообщением" }).first().click();
+    await page.locator('[data-msg="select"]').click();
+    await expect(page.getByRole("toolbar").getByRole("button", { name: "Переслать" })).toBeVisible();
+    expect(await overlaps(page), "selected messages").toEqual([]);
   });
 
 test("with a zoom of 400 % every chat and every field can be read", async ({ page, context, service }) => {
