@@ -111,3 +111,11 @@ test("what the READMEs and docs name is there", () => {
   const isThere = (name: string) => code.includes(name.includes("/") ? `${name}.ts` : name);
   expect(names.filter((name) => !isThere(name) && !existsSync(name))).toEqual([]);
 });
+
+test("the app's own events are listed with their occasions", () => {
+  const listed = textOf("app/window.d.ts");
+  // `listen` and `announce` know the names by their types, but the browser's own functions and plain lists take any text
+  const places = files.flatMap((file) => textOf(file).match(/EventListener\(\s*"[^"]+"|\[[^\][]+\]/g) ?? []);
+  const names = places.flatMap((place) => place.match(/"quilba-[\w-]+"/g) ?? []);
+  expect(names.filter((name) => !listed.includes(`${name}: `))).toEqual([]);
+});

@@ -1,4 +1,5 @@
 import type { App } from "../app/app";
+import { announce } from "../kit/announce";
 import { closeWhenGone, openDialog } from "../kit/dialogs";
 import { fill, html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
@@ -79,7 +80,7 @@ export function openAttachmentMenu({ api, recovery }: AttachmentMenuOptions): vo
   /** Polls, events and live positions have forms of their own. */
   function openForm(event: keyof typeof formActions): void {
     dialog.close();
-    document.dispatchEvent(new Event(event));
+    announce(document, event);
   }
 
   /** Adds text to the message that is being written, without sending it. */
