@@ -49,18 +49,23 @@ const roofs = ["shell/live", "worker/sw", "contacts/contacts", "beauty/beauty-sp
 
 const source = resolve("src");
 const everything = readdirSync(source, { recursive: true, encoding: "utf8" });
-const files = everything.filter((file) => file.endsWith(".ts") && !/\.(test|d)\.ts$/.test(file));
+const isModule = (file: string) => file.endsWith(".ts") && !/\.(test|d)\.ts$/.test(file);
+const files = everything.filter(isModule);
 const textOf = (file: string) => readFileSync(join(source, file), "utf8");
 
 const importPattern = /^(?:import|export) (type )?[^;]*?from "(\..+?)"|import\("(\..+?)"\)/gm;
 
-const imports = files.flatMap((file) =>
-  [...textOf(file).matchAll(importPattern)].map(([, isType, fixed, onDemand]) => ({
-    isType: isType !== undefined,
-    from: file.replace(/\.ts$/, ""),
-    to: relative(source, resolve(source, file, "..", fixed ?? onDemand ?? "")),
-  })),
-);
+const importsOf = (root: string) =>
+  readdirSync(root, { recursive: true, encoding: "utf8" })
+    .filter(isModule)
+    .flatMap((file) =>
+      [...readFileSync(join(root, file), "utf8").matchAll(importPattern)].map(([, isType, fixed, onDemand]) => ({
+        isType: isType !== undefined,
+        from: file.replace(/\.ts$/, ""),
+        to: relative(root, resolve(root, file, "..", fixed ?? onDemand ?? "")),
+      })),
+    );
+const imports = importsOf(source);
 
 const room = (path: string) => path.split("/")[0] ?? "";
 const floor = (path: string) => floors.findIndex((rooms) => rooms.includes(room(path)));
@@ -97,6 +102,31 @@ test("a section takes from another one only what draws nothing", () => {
     ({ from, to, isType }) => !isType && isSection(from) && isSection(to) && house(from) !== house(to),
   );
   expect(foreign.filter(({ from, to }) => drawing.has(to) && !roofs.includes(from))).toEqual([]);
+});
+
+/** The rooms of the service share one database, so they have no floors. */
+const serviceImports = importsOf(resolve("service")).filter(({ isType }) => !isType);
+
+test("no module of the service needs itself by way of others", () => {
+  let circles = serviceImports;
+  for (let count = Number.NaN; count !== circles.length; ) {
+    count = circles.length;
+    const starts = new Set(circles.map(({ from }) => from));
+    const ends = new Set(circles.map(({ to }) => to));
+    circles = circles.filter(({ from, to }) => starts.has(to) && ends.has(from));
+  }
+  expect(circles).toEqual([]);
+});
+
+test("what all rooms of the service use needs none of them", () => {
+  const together = ["running", "server", "service-sections"];
+  // the database calls it for each profile that changes
+  const called = "contacts/searched-people";
+  const isInRoom = (path: string) => path.includes("/") && !path.startsWith("..");
+  const up = serviceImports.filter(
+    ({ from, to }) => !isInRoom(from) && isInRoom(to) && !together.includes(from) && to !== called,
+  );
+  expect(up).toEqual([]);
 });
 
 test("what the READMEs and docs name is there", () => {

@@ -64,6 +64,22 @@ export function acceptedFrom({ one }: Service, account: string, peer: string): {
   return { calls: row?.calls === 1, voice: row?.voice === 1 };
 }
 
+/**
+ * SQL: the number that a person shows. It stays the same when he adds another one to sign in with, until he hides it
+ * and shows the newest.
+ */
+export const phoneOf = (person: string) => `
+  coalesce((select contact from logins where account = ${person}.id and contact like '+%'
+    order by ${person}.phone_visibility <> 'none' and confirmed > ${person}.phone_chosen,
+      case when ${person}.phone_visibility = 'none' or confirmed <= ${person}.phone_chosen then -confirmed
+        else confirmed end limit 1), '')`;
+
+/** SQL: the number of a person, if the reader may see it. */
+export const visiblePhone = (person: string) => `
+  case when ${person}.phone_visibility = 'all' or (${person}.phone_visibility = 'contacts' and exists (
+      select 1 from relations where account = ${person}.id and kind = 'contacts' and relations.peer = @account))
+    then ${phoneOf(person)} else '' end`;
+
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, all, run, atomic } = service;
 

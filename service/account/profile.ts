@@ -2,7 +2,7 @@ import type { Hono } from "hono";
 import { moscowDay } from "../../src/kit/moscow-day";
 import { isRecord } from "../../src/kit/records";
 import { choiceOf, listOf, neededText, numberOf, pointOf, readBody, textOf } from "../body";
-import { phoneOf } from "../chats/inbox";
+import { phoneOf } from "../privacy";
 import { Refusal } from "../refusal";
 import type { Service } from "../service";
 import type { Env } from "../session";

@@ -4,7 +4,7 @@ import { previewName } from "../../src/model/attachment-names";
 import { invitationsHeader } from "../../src/model/chat-records";
 import { readInvitations } from "../groups/groups";
 import { tagOf } from "../light-replies";
-import { isApart } from "../privacy";
+import { isApart, visiblePhone } from "../privacy";
 import { Refusal } from "../refusal";
 import type { Service } from "../service";
 import type { Env } from "../session";
@@ -36,22 +36,6 @@ interface Row {
   /** Who waits to be let into the reader's own community. */
   requests: number | null;
 }
-
-/**
- * SQL: the number that a person shows. It stays the same when he adds another one to sign in with, until he hides it
- * and shows the newest.
- */
-export const phoneOf = (person: string) => `
-  coalesce((select contact from logins where account = ${person}.id and contact like '+%'
-    order by ${person}.phone_visibility <> 'none' and confirmed > ${person}.phone_chosen,
-      case when ${person}.phone_visibility = 'none' or confirmed <= ${person}.phone_chosen then -confirmed
-        else confirmed end limit 1), '')`;
-
-/** SQL: the number of a person, if the reader may see it. */
-export const visiblePhone = (person: string) => `
-  case when ${person}.phone_visibility = 'all' or (${person}.phone_visibility = 'contacts' and exists (
-      select 1 from relations where account = ${person}.id and kind = 'contacts' and relations.peer = @account))
-    then ${phoneOf(person)} else '' end`;
 
 /** SQL: whether a reader still sees the message. */
 export const isVisible = (message: string) => `

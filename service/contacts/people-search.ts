@@ -1,7 +1,7 @@
 import { searchedParts } from "../../src/kit/search-text";
 import { peopleAtOnce } from "../../src/model/person";
-import { visiblePhone } from "../chats/inbox";
 import { earthRadiusKm, vectorOf } from "../distances";
+import { visiblePhone } from "../privacy";
 import { meets, type Search } from "../searched-place";
 import type { Service } from "../service";
 

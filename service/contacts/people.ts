@@ -1,8 +1,7 @@
 import type { Hono } from "hono";
 import { isRecord } from "../../src/kit/records";
 import { type PublicPerson, peopleAtOnce } from "../../src/model/person";
-import { visiblePhone } from "../chats/inbox";
-import { isApart } from "../privacy";
+import { isApart, visiblePhone } from "../privacy";
 import { Refusal } from "../refusal";
 import { activeTerritories, reach, readSearch } from "../searched-place";
 import type { Service } from "../service";

@@ -11,8 +11,7 @@ import { isApart } from "../privacy";
 import { Refusal } from "../refusal";
 import type { Service } from "../service";
 import type { Env } from "../session";
-import { isOpenFolder } from "../stories/highlights";
-import { isMeantFor, isShown as isPostShown } from "../stories/posts";
+import { isPublished } from "../stories/publication-privacy";
 
 export const tables = `
   create table if not exists files (
@@ -61,14 +60,6 @@ export const isShownSomewhere = (file: string) => `(exists (select 1 from messag
 
 export const isReferenced = ({ one }: Service, id: string): boolean =>
   one(`select 1 where ${isShownSomewhere("@id")}`, { id }) !== undefined;
-
-/**
- * SQL: whether `@account` may see the publication at `@now`, either by itself or in a folder, where it doesn't
- * expire.
- */
-const isPublished = (post: string) => `(${isPostShown(post)} or ${isMeantFor(post)} and exists (
-  select 1 from highlight_items join highlight_folders on highlight_folders.id = folder
-  where post = ${post}.id and ${isOpenFolder("highlight_folders")}))`;
 
 export const pathOf = ({ settings }: Service, id: string) => join(settings.data, "files", id);
 

@@ -3,7 +3,8 @@ import { choiceOf, listOf, readBody, textOf } from "../body";
 import { Refusal } from "../refusal";
 import type { Service } from "../service";
 import type { Env } from "../session";
-import { isShown, type PostRow, postColumns, postTables, shownPost } from "./posts";
+import { type PostRow, postColumns, postTables, shownPost } from "./posts";
+import { isShown } from "./publication-privacy";
 
 /** The recommendations: posts and reels, sorted by what the reader follows and likes. */
 export const tables = `

@@ -5,7 +5,7 @@ import { once } from "../once";
 import { Refusal } from "../refusal";
 import type { Service } from "../service";
 import type { Env } from "../session";
-import { isMeantFor, isWelcome } from "./posts";
+import { isMeantFor, isOpenFolder } from "./publication-privacy";
 
 /**
  * Folders in which people keep their statuses beyond their end. In a folder that is
@@ -28,10 +28,6 @@ export const tables = `
     unique (folder, post)
   );
   create index if not exists highlight_items_post on highlight_items (post);`;
-
-/** SQL: whether `@account` may open the folder. */
-export const isOpenFolder = (folder: string) =>
-  `(${folder}.owner = @account or ${folder}.visibility = 'public' and ${isWelcome(`${folder}.owner`)})`;
 
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, all, run, now, atomic } = service;

@@ -5,11 +5,11 @@ import { statusDays, statusEnd } from "../../src/model/status-life";
 import { choiceOf, idOf, neededText, numberOf, pointOf, readBody, textOf } from "../body";
 import { needOwnFile } from "../media/files";
 import { once } from "../once";
-import { isApart } from "../privacy";
 import { Refusal } from "../refusal";
 import { readPlace } from "../searched-place";
 import { insertRow, type Service } from "../service";
 import type { Env } from "../session";
+import { isShown, isWelcome } from "./publication-privacy";
 
 /** Posts, reels and statuses. A repost is a row that refers to another post in `shared`. */
 export const tables = `
@@ -61,25 +61,6 @@ const storiesADay = 5;
 const mostPins = 3;
 /** The most posts in one answer; a phone can't draw more at once. */
 const mostCards = 300;
-
-/**
- * SQL: whether `@account` may meet the author's publications, because neither has blocked the other and the author
- * hasn't excluded the reader.
- */
-export const isWelcome = (author: string) => `(
-  not ${isApart(author, "@account")}
-  and not exists (select 1 from publication_exclusions where account = ${author} and peer = @account))`;
-
-/** SQL: whether `@account` belongs to those for whom the author has published. */
-export const isMeantFor = (post: string) => `(${post}.author = @account
-  or ${isWelcome(`${post}.author`)} and (${post}.audience = 'all'
-    or exists (select 1 from relations where account = ${post}.author and kind = 'contacts' and peer = @account)))`;
-
-const isOpen = (post: string) => `(${post}.expires is null or ${post}.expires > @now) and ${isMeantFor(post)}`;
-
-/** SQL: whether `@account` may see the post at `@now`. For a repost, the original must be visible, too. */
-export const isShown = (post: string) => `(${isOpen(post)} and (${post}.shared is null
-  or exists (select 1 from posts originals where originals.id = ${post}.shared and ${isOpen("originals")})))`;
 
 const countOf = (table: string, more = "") => `(select count(*) from ${table} where post = posts.id ${more})`;
 /** SQL: whether `@account` may read the comment. People who have blocked each other don't see each other's comments. */

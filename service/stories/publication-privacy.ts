@@ -1,6 +1,6 @@
 import type { Hono } from "hono";
 import { choiceOf, listOf, readBody, textOf } from "../body";
-import { readContacts } from "../privacy";
+import { isApart, readContacts } from "../privacy";
 import type { Service } from "../service";
 import type { Env } from "../session";
 
@@ -15,6 +15,37 @@ export const tables = `
     peer text not null references accounts (id) on delete cascade,
     primary key (account, peer)
   ) without rowid;`;
+
+/**
+ * SQL: whether `@account` may meet the author's publications, because neither has blocked the other and the author
+ * hasn't excluded the reader.
+ */
+export const isWelcome = (author: string) => `(
+  not ${isApart(author, "@account")}
+  and not exists (select 1 from publication_exclusions where account = ${author} and peer = @account))`;
+
+/** SQL: whether `@account` belongs to those for whom the author has published. */
+export const isMeantFor = (post: string) => `(${post}.author = @account
+  or ${isWelcome(`${post}.author`)} and (${post}.audience = 'all'
+    or exists (select 1 from relations where account = ${post}.author and kind = 'contacts' and peer = @account)))`;
+
+const isOpen = (post: string) => `(${post}.expires is null or ${post}.expires > @now) and ${isMeantFor(post)}`;
+
+/** SQL: whether `@account` may see the post at `@now`. For a repost, the original must be visible, too. */
+export const isShown = (post: string) => `(${isOpen(post)} and (${post}.shared is null
+  or exists (select 1 from posts originals where originals.id = ${post}.shared and ${isOpen("originals")})))`;
+
+/** SQL: whether `@account` may open the folder of statuses. */
+export const isOpenFolder = (folder: string) =>
+  `(${folder}.owner = @account or ${folder}.visibility = 'public' and ${isWelcome(`${folder}.owner`)})`;
+
+/**
+ * SQL: whether `@account` may see the publication at `@now`, either by itself or in a folder, where it doesn't
+ * expire.
+ */
+export const isPublished = (post: string) => `(${isShown(post)} or ${isMeantFor(post)} and exists (
+  select 1 from highlight_items join highlight_folders on highlight_folders.id = folder
+  where post = ${post}.id and ${isOpenFolder("highlight_folders")}))`;
 
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, all, run, atomic } = service;
