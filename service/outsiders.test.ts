@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from "vitest";
+import { consentRecord } from "../src/model/consent-record";
 import { countFailures } from "./statistics/event-counts";
 import { openTestService, type TestBrowser } from "./test-service";
 
@@ -127,7 +128,7 @@ test("a form with more values than any true one isn't parsed, and texts may cont
   expect(await send(`[${"[],".repeat(14_000)}1]`)).toBe(200);
 });
 
-const consents = { version: "2026-10-13.2", terms: true, personalData: true };
+const consents = consentRecord(true, true);
 test.each([
   ["/api/posts", { client_id: "p", kind: "story", body: "Снег", audience: "all" }, "duration"],
   ["/api/upload-staging", { requestId: "u", sha256: "0".repeat(64) }, "size"],

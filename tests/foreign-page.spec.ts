@@ -1,8 +1,9 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { consentRecord } from "../src/model/consent-record";
 import { expect, openApp, test } from "./service";
 
-const consents = { version: "2026-10-13.2", terms: true, personalData: true };
+const consents = consentRecord(true, true);
 const codeRequest = JSON.stringify({ channel: "email", contact: "a@b.example", purpose: "login", consents, more: "=" });
 
 // the cookie goes along to another port of the same host, and not to another site: there a new one would replace it

@@ -2,6 +2,7 @@ import { appendFileSync } from "node:fs";
 import { join } from "node:path";
 import type { BrowserContext, Page, Response } from "@playwright/test";
 import { addConversations, addMessage } from "../bench/_conversations";
+import { consentRecord } from "../src/model/consent-record";
 import { buildNext, nextRelease, raised } from "./next-build";
 import { test } from "./releases";
 import { expect, openApp, type TestService, untilInstalled } from "./service";
@@ -139,7 +140,7 @@ test("nobody sees what another account has left on the device", async ({ context
   await ask(page, "/api/people");
 
   const contact = "boris@example.com";
-  const consents = { version: "2026-10-13.2", terms: true, personalData: true };
+  const consents = consentRecord(true, true);
   const sent = await ask(page, "/auth/request", { channel: "email", contact, purpose: "login", consents });
   const code = service.codeFor(contact);
   const verified = await ask(page, "/auth/verify", { challenge: sent.data.challenge, code });

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
 import { longestMessage } from "../../src/model/longest-texts";
+import { MESSAGE_REACTIONS } from "../../src/model/reactions";
 import { choiceOf, idOf, listOf, neededText, readBody, textOf } from "../body";
 import { hasCard } from "../groups/chat-cards";
 import { importantNotebook, keepCopy } from "../notes/notes";
@@ -26,8 +27,6 @@ interface Message {
   media: string | null;
   deleted: number;
 }
-
-const reactions = ["👍", "❤️", "😂", "😮", "😢", "🙏", "🔥", "👎"] as const;
 
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, run, atomic, now } = service;
@@ -69,7 +68,7 @@ export function routes(app: Hono<Env>, service: Service): void {
 
     switch (form.action) {
       case "reaction": {
-        const emoji = choiceOf(form.emoji, reactions);
+        const emoji = choiceOf(form.emoji, [...MESSAGE_REACTIONS.keys()]);
         if (form.active === true) mark(message.id, account, "reaction", emoji);
         else
           run(

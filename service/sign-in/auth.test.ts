@@ -1,10 +1,11 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { consentRecord } from "../../src/model/consent-record";
 import { runHourly } from "../server";
 import { openTestService, type TestBrowser } from "../test-service";
 
-const consents = { version: "2026-10-13.2", terms: true, personalData: true };
+const consents = consentRecord(true, true);
 const minute = 60_000;
 
 /** The answer to a registration by number. The page must say in time that the number alone won't do elsewhere. */

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import type { Context, Hono } from "hono";
 import { isRecord } from "../../src/kit/records";
+import { consentsNeeded, consentVersion } from "../../src/model/consent-record";
 import { readBody, textOf } from "../body";
 import { accountChanged, pause, Refusal } from "../refusal";
 import type { Service } from "../service";
@@ -100,10 +101,8 @@ const lost = () => new Refusal(400, "Код истёк. Запросите но�
 
 function checkConsents(value: unknown): void {
   const agreed =
-    isRecord(value) && value.version === "2026-10-13.2" && value.terms === true && value.personalData === true;
-  if (!agreed) {
-    throw new Refusal(400, "Подтвердите отдельно условия сервиса и согласие на обработку персональных данных.");
-  }
+    isRecord(value) && value.version === consentVersion && value.terms === true && value.personalData === true;
+  if (!agreed) throw new Refusal(400, consentsNeeded);
 }
 
 function readContact(channel: unknown, value: unknown): string {

@@ -1,8 +1,9 @@
 import { expect, test } from "vitest";
 import { moscowDay } from "../../src/kit/moscow-day";
+import { consentRecord } from "../../src/model/consent-record";
 import { openTestService, type TestBrowser } from "../test-service";
 
-const consents = { version: "2026-10-13.2", terms: true, personalData: true };
+const consents = consentRecord(true, true);
 const minute = 60_000;
 /** Midnight in Moscow, three hours before midnight in London. */
 const midnight = Date.parse("2026-03-09T21:00:00Z");

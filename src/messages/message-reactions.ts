@@ -1,18 +1,7 @@
 import { html, type Markup } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import type { ChatMessage } from "../model/chat-records";
-
-/** All reactions with their names. */
-export const MESSAGE_REACTIONS: ReadonlyMap<string, string> = new Map([
-  ["👍", "Нравится"],
-  ["❤️", "Сердце"],
-  ["😂", "Смешно"],
-  ["😮", "Удивление"],
-  ["😢", "Грустно"],
-  ["🙏", "Спасибо"],
-  ["🔥", "Огонь"],
-  ["👎", "Не нравится"],
-]);
+import { MESSAGE_REACTIONS } from "../model/reactions";
 
 type Reacted = Pick<ChatMessage, "deleted" | "reactions"> & { queued?: boolean };
 

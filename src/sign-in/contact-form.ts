@@ -1,7 +1,7 @@
 import { FieldError, readField } from "../forms/field-error";
 import { isNobodysPhone, readFullPhone } from "../kit/phone-number";
 import { isRecord } from "../kit/records";
-import { consentRecord, consentsNeeded } from "./consent-record";
+import { consentRecord, consentsNeeded } from "../model/consent-record";
 import { authRetryKey } from "./login-choice";
 import { part, say } from "./login-view";
 

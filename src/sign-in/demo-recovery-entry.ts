@@ -1,6 +1,6 @@
 import { isRecord } from "../kit/records";
+import { consentRecord } from "../model/consent-record";
 import type { AuthCall } from "./auth-request";
-import { consentRecord } from "./consent-record";
 import { normalizeReserveEmail } from "./reserve-email-link";
 
 export interface RecoveryRequest {

@@ -1,4 +1,5 @@
 import { afterEach, expect, test } from "vitest";
+import { consentRecord } from "../model/consent-record";
 import markup from "../pages/login.html?raw";
 import { createAuthRetryStorage } from "./auth-retry-storage";
 import { isNickname } from "./login-choice";
@@ -101,7 +102,7 @@ test("a confirmed e-mail signs in; the nickname goes only with a registration", 
   part("request").click();
   await enterCode();
   await expect.poll(() => left).toEqual(["/app"]);
-  const consents = { version: "2026-10-13.2", terms: true, personalData: true };
+  const consents = consentRecord(true, true);
   expect(sent).toEqual([
     ["/auth/request", { channel: "email", contact: "Anna@b.example", purpose: "login", enrollment: "login", consents }],
     ["/auth/verify", { challenge: "c", code: "12345678" }],

@@ -2,6 +2,7 @@ import { unheard } from "../kit/faults";
 import { createLifetime } from "../kit/lifetime";
 import { isRecord } from "../kit/records";
 import type { Fetcher } from "../kit/request-json";
+import { consentRecord } from "../model/consent-record";
 import { whenReachable } from "../offline/when-reachable";
 import { createAccountEntry } from "./account-entry";
 import { type AuthCall, authRequest } from "./auth-request";
@@ -9,7 +10,6 @@ import { type AuthRetryStorage, browserAuthRetryStorage } from "./auth-retry-sto
 import { type AuthVerifyResult, readVerifyResult } from "./auth-verify-result";
 import { createCallCheckWatch } from "./call-check-watch";
 import { createCodeStep, readChallenge } from "./code-step";
-import { consentRecord } from "./consent-record";
 import { fillCountrySelect } from "./country-select";
 import { authRetryKey, type LoginChoice } from "./login-choice";
 import { createLoginView, part, say } from "./login-view";

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { consentRecord } from "../model/consent-record";
 import { readVerifyResult } from "./auth-verify-result";
 import { requestPhoneAccountChoice } from "./phone-account-choice-ui";
 
@@ -29,7 +30,7 @@ test("a new account needs all three boxes", async () => {
   expect(states).toEqual([true, true, false, true, false]);
   submit.click();
   expect(await choice).toMatchObject({ ok: true, newAccount: true, recover: false });
-  const consents = { version: "2026-10-13.2", terms: true, personalData: true };
+  const consents = consentRecord(true, true);
   expect(sent).toEqual([
     ["phone-account-choice", { choiceTicket: "t", action: "new", confirmNewAccount: true, consents }],
   ]);

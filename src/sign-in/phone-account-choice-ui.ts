@@ -2,9 +2,9 @@ import { openDialog } from "../kit/dialogs";
 import { html, type Markup } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
+import { consentRecord } from "../model/consent-record";
 import type { AuthCall } from "./auth-request";
 import { type AuthVerifyResult, readVerifyResult } from "./auth-verify-result";
-import { consentRecord } from "./consent-record";
 
 export interface AccountChoice extends AuthVerifyResult {
   /** The user wants to recover the account through the reserve address. */

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { consentRecord } from "./consent-record";
+import { consentRecord } from "../model/consent-record";
 import { createReserveEmailLink, normalizeReserveEmail } from "./reserve-email-confirmation";
 
 const consents = consentRecord(true, true);

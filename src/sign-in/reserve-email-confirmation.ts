@@ -1,7 +1,7 @@
 import { createTickets } from "../kit/ticket";
+import { type ConsentRecord, consentRecord, consentVersion } from "../model/consent-record";
 import type { AuthCall } from "./auth-request";
 import { readVerifyResult } from "./auth-verify-result";
-import { type ConsentRecord, consentRecord, consentVersion } from "./consent-record";
 import { createOtpWindow, type OtpWindowState } from "./otp-window";
 
 /** The reserve address of an account. Once it is confirmed by a code, it can be used to recover the account. */
