@@ -4,8 +4,9 @@ import type { CallReplyReceipt, CallReplySender, CallReplySenderOptions } from "
 import type { TurnRoutePlan } from "./turn-route-plan";
 
 /**
- * The one call that a page holds. All parts of a call share this object, and each part writes only its own fields.
- * There is no field for the phase of the call: it follows from the others.
+ * The one call that a page holds. All parts of a call share this object. Most fields are written by one part; where
+ * several write, the field says which. The end of the call (`call-teardown`) drops what is heard and seen. There is no
+ * field for the phase of the call: it follows from the others.
  */
 export interface CallJob extends CallSignals, CallMedia, CallSound, CallWays {
   /** Missing while an outgoing call is being prepared. */
@@ -18,8 +19,8 @@ export interface CallJob extends CallSignals, CallMedia, CallSound, CallWays {
   /** Set when this device started the call and the service knows of it. */
   outgoing?: boolean;
   /**
-   * Set when both sides have agreed: the caller has applied the answer, or the service has confirmed the one sent
-   * from here.
+   * Set when both sides have agreed: the caller has applied the answer (`call-poll`), or the service has confirmed the
+   * one sent from here (`incoming-call`). Unset again for each new connection (`call-peers`).
    */
   answer: boolean;
   readonly notificationChat?: string;
@@ -37,7 +38,7 @@ export interface CallJob extends CallSignals, CallMedia, CallSound, CallWays {
 export const isOnlyRinging = ({ id, outgoing, accepting, declined, replying }: CallJob): boolean =>
   Boolean(id) && !outgoing && !accepting && !declined && !replying;
 
-/** Fields that the poll writes. */
+/** Fields that the poll writes, and `phone-calls` those about presence. */
 interface CallSignals {
   applyingAnswer?: boolean;
   /** Set while the service doesn't answer. */
@@ -55,15 +56,21 @@ interface CallSignals {
 interface CallMedia {
   /** The user's microphone and camera. */
   stream?: MediaStream;
+  /**
+   * The user chooses a camera before it opens (`call-camera-button`), the opened one says which it is (`call-peers`),
+   * and it can be switched during the call (`call-camera-switch`).
+   */
   facingMode?: "user" | "environment";
   /** Cancels a request for microphone or camera that hasn't been answered yet. */
   mediaAbort?: AbortController;
   localPreview?: HTMLVideoElement;
   remoteStream?: MediaStream;
   remotePlaybackRevision?: number;
+  /** Set when the browser refuses to start the sound (`call-peers`), and by each try by hand (`call-playback`). */
   playbackBlocked?: boolean;
   playbackPending?: boolean;
   playbackButton?: HTMLButtonElement;
+  /** Made at the first switch (`call-camera-button`), dropped when the call goes back to sound alone (`call-video`). */
   cameraSwitch?: { readonly pending: boolean; switch(): Promise<boolean>; close(): void };
   /** Disconnects the buttons for microphone and camera. */
   trackControlCleanup?: () => void;
