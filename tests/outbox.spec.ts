@@ -344,8 +344,9 @@ test("before an exit", async ({ context, service }) => {
   const typing = await context.newPage();
   await openApp(typing, service);
   await typing.locator(".chat-row").click();
+  const known = typing.waitForResponse("**/api/chat-options");
   await typing.locator("#messageInput").fill("Скоро буду");
-  await typing.waitForResponse("**/api/chat-options");
+  await known;
   await typing.close();
   await account.getByRole("button", { name: "Выйти здесь" }).click();
   await expect(question).toContainText("Всё отправлено.");

@@ -53,17 +53,21 @@ for (const [name, holder, calls] of [
   });
 }
 
-for (const [name, readAccount, field, isLeft] of [
-  ["names another one", async () => ({ id: "u2" }), "", true],
-  ["names this one after all", async () => ({ id: "u1" }), "", false],
-  ["does not answer", async () => Promise.reject(new Error("no network")), "", false],
-  ["names another one, while a form holds what was typed", async () => ({ id: "u2" }), "Пеку хлеб", false],
+const anotherOne = async () => ({ id: "u2" });
+
+for (const [name, readAccount, field, isSending, isLeft] of [
+  ["names another one", anotherOne, "", false, true],
+  ["names this one after all", async () => ({ id: "u1" }), "", false, false],
+  ["does not answer", async () => Promise.reject(new Error("no network")), "", false, false],
+  ["names another one, while a form holds what was typed", anotherOne, "Пеку хлеб", false, false],
+  ["names another one, while a form is being sent", anotherOne, "Пеку хлеб", true, false],
 ] as const) {
   test(`a read was refused for another account, and the server ${name}`, async () => {
     const form = document.createElement("form");
     const input = form.appendChild(document.createElement("input"));
     document.body.append(form);
     input.value = field;
+    form.toggleAttribute("data-sending", isSending);
     const addresses: string[] = [];
     const leave = (address: string) => addresses.push(address);
     await createAccountDeparture({ getOwner: () => "u1", leave, readAccount }).otherAccount();

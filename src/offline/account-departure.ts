@@ -67,7 +67,9 @@ export function createAccountDeparture({
       const account = await readAccount().catch(orElse(null));
       isAsking = false;
       const isOther = isRecord(account) && typeof account.id === "string" && account.id !== owner;
-      if (isOther && getOwner() === owner && !hasUnsavedForm(document)) depart();
+      // what is being sent will be refused, and then it stands in its form again
+      const holdsText = hasUnsavedForm(document) || document.querySelector("form[data-sending]");
+      if (isOther && getOwner() === owner && !holdsText) depart();
     },
 
     /** Leaves if the account has changed. To be called whenever the page comes back into view. */
