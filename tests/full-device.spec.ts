@@ -68,8 +68,9 @@ test("a message arrives although its page is loaded anew at the press", async ({
   await fillDevice(anna);
   network.delayMs = 1500;
   await anna.locator("#messageInput").fill("Уже еду");
+  const begun = anna.waitForRequest("**/api/me");
   await anna.locator("#sendForm [type=submit]").click();
-  await anna.waitForRequest((request) => request.url().endsWith("/api/me"));
+  await begun;
   await anna.reload();
   network.heal();
   await boris.locator("[data-chat]", { hasText: "Анна" }).click();

@@ -43,8 +43,8 @@ test.describe("on an Android phone", () => {
     expect(await readFile(await download.path(), "utf8")).toBe(JSON.stringify({ version: "3.1", versionCode: 342 }));
     await expect(page.locator("#status")).toContainText("откройте загруженный APK");
     // another press fetches nothing
-    await button.click({ force: true });
     const again = page.waitForEvent("download", { timeout: 1000 }).catch(() => null);
+    await button.click({ force: true });
     expect(await again).toBeNull();
   });
 
