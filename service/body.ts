@@ -68,8 +68,8 @@ export function idOf(value: unknown, refusal: () => Error = wrong): string {
   return value;
 }
 
-/** One of the allowed words. */
-export function choiceOf<Choice extends string>(value: unknown, choices: readonly Choice[]): Choice {
+/** One of the allowed words or numbers. */
+export function choiceOf<Choice extends string | number>(value: unknown, choices: readonly Choice[]): Choice {
   const choice = choices.find((one) => one === value);
   if (choice === undefined) throw wrong();
   return choice;

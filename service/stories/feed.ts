@@ -1,4 +1,5 @@
 import type { Hono } from "hono";
+import { feedModes, publicationTopics as topics } from "../../src/model/publication";
 import { choiceOf, listOf, readBody, textOf } from "../body";
 import { Refusal } from "../refusal";
 import type { Service } from "../service";
@@ -20,19 +21,6 @@ export const tables = `
     interests text not null default '[]',
     personalized integer not null default 1
   ) without rowid;`;
-
-export const topics = [
-  "Бьюти",
-  "Стиль",
-  "Бизнес",
-  "Образование",
-  "Творчество",
-  "Спорт",
-  "Путешествия",
-  "Автомобили",
-  "Дом",
-  "Другое",
-];
 
 const pageSize = 30;
 const newest = 300;
@@ -57,7 +45,7 @@ export function routes(app: Hono<Env>, { one, all, run, now }: Service): void {
 
   app.get("/api/feed", (context) => {
     const { account } = context.var;
-    const mode = choiceOf(context.req.query("mode") ?? "for_you", ["for_you", "following", "new"]);
+    const mode = choiceOf(context.req.query("mode") ?? "for_you", feedModes);
     const offset = Math.max(0, Math.trunc(Number(context.req.query("offset")) || 0));
     const { interests, personalized } = preferencesOf(account);
     const rows = all<Candidate>(

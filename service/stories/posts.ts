@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
 import { longestPost } from "../../src/model/longest-texts";
-import { statusDays, statusEnd } from "../../src/model/status-life";
+import { type PublicationKind, publicationAudiences, publicationKinds } from "../../src/model/publication";
+import { mostStatusesADay, readStatusDays, statusDays, statusEnd } from "../../src/model/status-life";
 import { choiceOf, idOf, neededText, numberOf, pointOf, readBody, textOf } from "../body";
 import { needOwnFile } from "../media/files";
 import { once } from "../once";
@@ -57,7 +58,6 @@ export const tables = `
   create index if not exists post_comments_post on post_comments (post, created);`;
 
 const dayMs = 86_400_000;
-const storiesADay = 5;
 const mostPins = 3;
 /** The most posts in one answer; a phone can't draw more at once. */
 const mostCards = 300;
@@ -71,7 +71,7 @@ const isMarked = (kind: string) =>
 export interface PostRow {
   id: string;
   author: string;
-  kind: "post" | "reel" | "story";
+  kind: PublicationKind;
   created: number;
   topic: string;
   city: string;
@@ -147,7 +147,7 @@ export function routes(app: Hono<Env>, service: Service): void {
   });
 
   function addPost(account: string, id: string, form: Record<string, unknown>): { expires: number | null } {
-    const kind = choiceOf(form.kind, ["post", "reel", "story"]);
+    const kind = choiceOf(form.kind, publicationKinds);
     const body = textOf(form.body, longestPost).trim();
     const media = textOf(form.media, 100) || null;
     const file = media ? needOwnFile(service, account, media) : undefined;
@@ -163,9 +163,9 @@ export function routes(app: Hono<Env>, service: Service): void {
         account,
         now() - dayMs,
       );
-      if ((today?.count ?? 0) >= storiesADay)
-        throw new Refusal(422, `За сутки можно опубликовать ${storiesADay} Stories. Повторите позже.`);
-      expires = statusEnd(now(), choiceOf(String(form.duration ?? 1), statusDays));
+      if ((today?.count ?? 0) >= mostStatusesADay)
+        throw new Refusal(422, `За сутки можно опубликовать ${mostStatusesADay} Stories. Повторите позже.`);
+      expires = statusEnd(now(), choiceOf(readStatusDays(form.duration ?? statusDays[0]), statusDays));
     }
     const post = {
       id,
@@ -176,7 +176,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       expires,
       created: now(),
       topic: textOf(form.topic, 100),
-      audience: choiceOf(form.audience, ["all", "contacts", "contacts_except"]),
+      audience: choiceOf(form.audience, publicationAudiences),
       allow_comments: form.allow_comments === false ? 0 : 1,
       country: textOf(form.country, 100).trim(),
       city: textOf(form.city, 100).trim(),

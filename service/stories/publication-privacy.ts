@@ -1,4 +1,5 @@
 import type { Hono } from "hono";
+import { publicationAudiences } from "../../src/model/publication";
 import { choiceOf, listOf, readBody, textOf } from "../body";
 import { isApart, readContacts } from "../privacy";
 import type { Service } from "../service";
@@ -65,7 +66,7 @@ export function routes(app: Hono<Env>, service: Service): void {
   app.post("/api/publication-privacy", async (context) => {
     const form = await readBody(context);
     const { account } = context.var;
-    const audience = choiceOf(form.audience, ["all", "contacts", "contacts_except"]);
+    const audience = choiceOf(form.audience, publicationAudiences);
     const excluded = listOf(form.excluded, 10_000, (id) => textOf(id, 100));
     atomic(() => {
       run("insert or replace into publication_audiences (account, audience) values (?, ?)", account, audience);

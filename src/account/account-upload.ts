@@ -1,9 +1,7 @@
 import { sendingMs, withDeadline } from "../kit/deadline";
 import { isId } from "../kit/ids";
 import { isRecord } from "../kit/records";
-
-const purposes = ["story", "reel", "post"] as const;
-export type UploadPurpose = (typeof purposes)[number];
+import { type PublicationKind, publicationKinds } from "../model/publication";
 
 /** How long the server may be silent after the file could have arrived. */
 const silenceMs = 15_000;
@@ -14,10 +12,10 @@ const unconfirmed = () => new Error("Нет подтверждения загр�
 export async function uploadAccountFile(
   file: Blob,
   owner: string,
-  { purpose }: { purpose?: UploadPurpose } = {},
+  { purpose }: { purpose?: PublicationKind } = {},
 ): Promise<string> {
   if (!owner || owner.length > 200) throw new Error("Откройте свой аккаунт перед загрузкой");
-  if (purpose !== undefined && !purposes.includes(purpose)) throw new Error("Неверный формат публикации");
+  if (purpose !== undefined && !publicationKinds.includes(purpose)) throw new Error("Неверный формат публикации");
   const headers: Record<string, string> = { "x-quilba-account": owner };
   if (file instanceof File && file.name) headers["x-file-name"] = encodeURIComponent(file.name);
   const address = `/api/upload${purpose ? `?purpose=${encodeURIComponent(purpose)}` : ""}`;

@@ -5,6 +5,7 @@ import { money } from "../kit/money";
 import { isRecord, messageOf, recordsOf, statusOf } from "../kit/records";
 import { loading } from "../kit/screen-parts";
 import { type PublicPerson, readPeople } from "../model/person";
+import { publicationKinds } from "../model/publication";
 
 /**
  * What another member shows to everybody, and what he has published for the reader. All of it comes from lists that the
@@ -110,7 +111,7 @@ export interface PublicProfileOptions {
 /** Reads what the member has published, in parts: one that fails leaves the others. */
 const readPublished = ({ peer, read }: Pick<PublicProfileOptions, "peer" | "read">) =>
   Promise.allSettled([
-    ...["post", "reel", "story"].map((kind) => read(`posts?kind=${kind}`)),
+    ...publicationKinds.map((kind) => read(`posts?kind=${kind}`)),
     // the device knows only the newest of all listings
     read(`listings?${new URLSearchParams({ owner: peer })}`, { serverFirst: true }),
     read("beauty/services"),

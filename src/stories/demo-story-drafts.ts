@@ -5,6 +5,7 @@ import { ApiError } from "../kit/request-json";
 import { sameData } from "../kit/same-data";
 import { bytesDigest } from "../kit/text-digest";
 import { longestPost } from "../model/longest-texts";
+import { publicationAudiences } from "../model/publication";
 import { createStoredList, type DeviceStore } from "../outbox/stored-list";
 import { holdIdentity } from "../store/device-record";
 import { dropFile, openFile } from "../store/kept-file";
@@ -15,7 +16,6 @@ import type { StoryClip, StoryDraft, StoryTerritory } from "./story-records";
 const mostDrafts = 50;
 const mostBytes = 100 * 1024 * 1024;
 const longestClip = 90.1;
-export const storyAudiences = ["all", "contacts", "contacts_except"] as const;
 
 /** Also judged by the name: phones give some videos no type. */
 export const isStoryVideo = (file: Blob): boolean =>
@@ -54,7 +54,7 @@ export function normalizeStoryTerritory(input: Record<string, unknown> = {}): St
 
 export function readStoryDraft(value: unknown): StoryDraft | null {
   if (!isRecord(value) || !isId(value.id)) return null;
-  const audience = storyAudiences.find((one) => one === value.audience);
+  const audience = publicationAudiences.find((one) => one === value.audience);
   const { clip } = value;
   const isClip = isRecord(clip) && [clip.start, clip.end, clip.duration].every(Number.isFinite);
   if (!audience || (clip && !isClip)) return null;
@@ -113,7 +113,7 @@ export function createDemoStoryDrafts(store: DeviceStore = offlineStore) {
       allowComments = true,
     }: NewStoryDraft): Promise<StoryDraft> {
       const identity = await holdIdentity(store, owner);
-      if (!isId(id) || !storyAudiences.includes(audience) || body.length > longestPost)
+      if (!isId(id) || !publicationAudiences.includes(audience) || body.length > longestPost)
         throw new Error("Некорректный черновик");
       if (file && file.size > mostBytes) throw new Error("Для черновика выберите файл до 100 МиБ");
       if (clip) checkClip(file, clip);

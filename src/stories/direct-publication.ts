@@ -1,4 +1,4 @@
-import { type UploadPurpose, uploadAccountFile } from "../account/account-upload";
+import { uploadAccountFile } from "../account/account-upload";
 import type { App } from "../app/app";
 import { uuid } from "../kit/ids";
 import { onDemand } from "../kit/on-demand";
@@ -84,7 +84,7 @@ export function createDirectPublication({
     check();
     const progress = createUploadProgress(form, { isCurrent: () => isCurrent() && isSame(readForm(), wanted) });
     try {
-      const purpose = wanted.fields.kind as UploadPurpose;
+      const purpose = wanted.fields.kind;
       publication.media = await uploadAccountFile(publication.prepared, owner, { purpose });
       progress.done();
     } catch (error) {

@@ -1,19 +1,17 @@
 import { html, type Markup } from "../kit/html";
 import { head } from "../kit/screen-parts";
+import type { FeedMode } from "../model/publication";
+import { mostStatusesADay, statusHours } from "../model/status-life";
 import type { SearchFilter } from "../territory/search-preferences";
-import { type FeedMode, type FeedRoute, feedScreens } from "./feed-screens";
+import { type FeedRoute, feedScreens } from "./feed-screens";
 
 /** The frame of a feed screen: heading, tools and search above the publications, small print below them. */
 
-const modes: [FeedMode, string][] = [
-  ["for_you", "Для вас"],
-  ["following", "Подписки"],
-  ["new", "Новые"],
-];
+const modes: Record<FeedMode, string> = { for_you: "Для вас", following: "Подписки", new: "Новые" };
 
-const reachNote = html`<p class="hint">Аудитория задаётся автором: все участники сайта или его контакты. Сторис: до 5 в день, доступны 24 часа. Видео статуса — до 1 минуты 30 секунд и 15 МиБ на фрагмент. Подписка с безлимитом пока не подключена.</p>`;
+const reachNote = html`<p class="hint">Аудитория задаётся автором: все участники сайта или его контакты. Сторис: до ${mostStatusesADay} в день, доступны ${statusHours()}. Видео статуса — до 1 минуты 30 секунд и 15 МиБ на фрагмент. Подписка с безлимитом пока не подключена.</p>`;
 
-const modeTools = html`<div class="switch" role="group" aria-label="Режим ленты">${modes.map(([mode, name]) => html`<button type="button" data-feed-mode="${mode}">${name}</button>`)}</div>
+const modeTools = html`<div class="switch" role="group" aria-label="Режим ленты">${Object.entries(modes).map(([mode, name]) => html`<button type="button" data-feed-mode="${mode}">${name}</button>`)}</div>
   <button class="icon-only" type="button" data-icon="tune" title="Мои интересы" data-feed-interests>Мои интересы</button>
   <p class="hint"><span class="glyph">🌍 </span>Публикации со всего мира · первая версия рекомендаций · подбор из 300 последних доступных публикаций</p>`;
 

@@ -1,4 +1,5 @@
 import { isRecord } from "../kit/records";
+import type { PublicationAudience, PublicationKind } from "../model/publication";
 
 /** A publication as its readers get it: a post, a reel or a status. */
 export interface FeedPost {
@@ -7,7 +8,7 @@ export interface FeedPost {
   author: string;
   /** ms */
   created: number;
-  kind: "post" | "reel" | "story";
+  kind: PublicationKind;
   body: string;
   name?: string;
   city?: string;
@@ -18,7 +19,7 @@ export interface FeedPost {
   /** The id of the uploaded file. */
   media?: string | null;
   media_mime?: string;
-  audience?: "all" | "contacts" | "contacts_except";
+  audience?: PublicationAudience;
   /** ms; only statuses expire. */
   expires?: number | null;
   likes?: number;

@@ -1,3 +1,4 @@
+import type { FeedMode } from "../model/publication";
 import type { FeedPost } from "./feed-post";
 
 /** The feed screens, each with its query to the service. */
@@ -29,8 +30,6 @@ export const feedScreens: Record<FeedRoute, FeedScreen> = {
     query: { kind: "post", mine: "1" },
   },
 };
-
-export type FeedMode = "for_you" | "following" | "new";
 
 /** The shown part of the recommendations, remembered until the page is reloaded. */
 export interface FeedPlace {

@@ -2,13 +2,14 @@ import type { App } from "../app/app";
 import { needOwner } from "../app/need-owner";
 import { createOwnChanges } from "../forms/server-list";
 import { createStandingScreens } from "../forms/standing-screens";
+import type { FeedMode } from "../model/publication";
 import { createDemoHeaderContext, openStoryAudience } from "./demo-header-context";
 import { createPostActions } from "./feed-actions";
 import { cardId } from "./feed-card";
 import type { ReadingPlace } from "./feed-cards";
 import { openInterests } from "./feed-interests";
 import { openFeedPage, type ShownPosts } from "./feed-page";
-import type { FeedMode, FeedPlace, FeedRoute } from "./feed-screens";
+import type { FeedPlace, FeedRoute } from "./feed-screens";
 
 /** The feed screens. One of them is open at a time. */
 export function openSection(app: App) {

@@ -4,11 +4,9 @@ import { tellWhenLeft } from "../forms/left-form";
 import { showStatus } from "../forms/status-line";
 import { elementOf, fill, html } from "../kit/html";
 import { isRecord, messageOf, textOf } from "../kit/records";
-import type { StoryDraft } from "./story-records";
+import { type PublicationAudience as Audience, publicationAudiences as audiences } from "../model/publication";
 
 /** The account's setting of who sees its publications: loaded, shown and saved in the form of a status. */
-
-type Audience = StoryDraft["audience"];
 
 interface PublicationPrivacy {
   audience: Audience;
@@ -30,8 +28,6 @@ export interface PublicationPrivacyForm {
   needSaved(): Promise<void>;
 }
 
-/** From the widest to the narrowest. */
-const audiences: readonly Audience[] = ["all", "contacts", "contacts_except"];
 const stricterOf = (one: string, other: Audience): Audience =>
   audiences.findLast((audience) => audience === one || audience === other) ?? other;
 const path = "publication-privacy";

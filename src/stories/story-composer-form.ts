@@ -2,19 +2,13 @@ import type { OwnProfile } from "../app/app";
 import { html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { longestPost } from "../model/longest-texts";
-import { statusDays } from "../model/status-life";
+import { type PublicationKind, publicationTopics } from "../model/publication";
+import { statusDays, statusHours } from "../model/status-life";
 import { locationFields } from "../territory/location-fields";
-import type { FeedPost } from "./feed-post";
 
 /** The form of a status, and the form of all other publications. */
 
-const topics = "Бьюти, Стиль, Бизнес, Образование, Творчество, Спорт, Путешествия, Автомобили, Дом, Другое".split(", ");
-
-const kinds: [FeedPost["kind"], string][] = [
-  ["post", "Пост"],
-  ["story", "Сторис"],
-  ["reel", "Рилс"],
-];
+const kinds: Record<PublicationKind, string> = { post: "Пост", story: "Сторис", reel: "Рилс" };
 
 const audience = html`<label>Кто увидит<select name="audience" autocomplete="off"><option value="all">Все участники сайта</option><option value="contacts">Мои контакты</option></select></label>`;
 
@@ -25,7 +19,7 @@ const file = html`<label>Фото или видео<input type="file" accept="im
 const text = (name: string) =>
   html`<label>${name}<textarea name="body" maxlength="${longestPost}" rows="3" autocomplete="off" placeholder="Можно оставить пустым, если есть фото или видео"></textarea></label>`;
 
-const duration = html`<label data-story-only>Срок показа<select name="duration" autocomplete="off">${statusDays.map((days) => html`<option value="${days}">${Number(days) * 24} часа</option>`)}</select></label>`;
+const duration = html`<label data-story-only>Срок показа<select name="duration" autocomplete="off">${statusDays.map((days) => html`<option value="${days}">${statusHours(days)}</option>`)}</select></label>`;
 
 const comments = html`<label><input name="allow_comments" type="checkbox" checked><span>Разрешить комментарии</span></label>`;
 
@@ -43,13 +37,13 @@ export const storyForm = (
   <p class="hint" role="status" data-draft-status></p>
   <button type="submit">Опубликовать Stories</button></form>`;
 
-export const postForm = (profile: OwnProfile | null, kind: FeedPost["kind"]): Markup => html`<form id="postForm">
-  <label>Формат<select name="kind" autocomplete="off">${kinds.map(([value, name]) => html`<option value="${value}"${value === kind && html` selected`}>${name}</option>`)}</select></label>
+export const postForm = (profile: OwnProfile | null, kind: PublicationKind): Markup => html`<form id="postForm">
+  <label>Формат<select name="kind" autocomplete="off">${Object.entries(kinds).map(([value, name]) => html`<option value="${value}"${value === kind && html` selected`}>${name}</option>`)}</select></label>
   ${audience}${file}
   <p class="hint">Видео: до 5 минут, в сторис — до 1 минуты 30 секунд на фрагмент; до 15 МиБ. Большие видео сжимаются на устройстве. Посты — фото или текст.</p>
-  <label>Тема публикации<select name="topic" autocomplete="off">${topics.map((topic) => html`<option${topic === "Другое" && html` selected`}>${topic}</option>`)}</select></label>
+  <label>Тема публикации<select name="topic" autocomplete="off">${publicationTopics.map((topic) => html`<option${topic === "Другое" && html` selected`}>${topic}</option>`)}</select></label>
   ${text("Текст — по желанию")}${duration}
-  <p class="hint" data-story-only>Сторис доступны 24 часа.</p>
+  <p class="hint" data-story-only>Сторис доступны ${statusHours()}.</p>
   ${comments}${locationFields(profile, { place: profile })}
   <p class="form-error" role="alert"></p>
   <button type="submit">Опубликовать для участников сайта</button></form>`;

@@ -7,6 +7,8 @@ import { createFormRun } from "../forms/form-run";
 import { openPanel, type Panel } from "../forms/panel";
 import { isOutOfRoom, messageOf } from "../kit/records";
 import { checkPhoto } from "../media/resize";
+import { publicationAudiences } from "../model/publication";
+import { readStatusDays } from "../model/status-life";
 import { takenNowhere } from "../outbox/unstored-message";
 import { claimDevice } from "../store/device-claim";
 import { accountChanged } from "../store/device-record";
@@ -14,13 +16,7 @@ import * as offlineStore from "../store/offline-store";
 import { createPassingDevice } from "../store/passing-device";
 import { bindLocationFields } from "../territory/location-fields";
 import { storyAudience } from "./demo-header-context";
-import {
-  createDemoStoryDrafts,
-  demoStoryDrafts,
-  isStoryVideo,
-  type StoryDrafts,
-  storyAudiences,
-} from "./demo-story-drafts";
+import { createDemoStoryDrafts, demoStoryDrafts, isStoryVideo, type StoryDrafts } from "./demo-story-drafts";
 import { bindStoryFormDraft, type StoryFormState, storyRadius } from "./demo-story-form-draft";
 import { createDirectPublication } from "./direct-publication";
 import type { FeedPost } from "./feed-post";
@@ -60,10 +56,10 @@ export function openSection(app: App) {
       file,
       clip,
       allowComments: allow_comments,
-      audience: storyAudiences.find((one) => one === values.audience),
+      audience: publicationAudiences.find((one) => one === values.audience),
       territory: { country, city, district, lat, lng, radius: storyRadius(form) },
     });
-    return queue.enqueue(owner, draft, duration === "3" ? 3 : 1);
+    return queue.enqueue(owner, draft, readStatusDays(duration));
   }
 
   /** A status that the device has no room for goes out at once. A film can't: making it small takes over the screen. */

@@ -5,6 +5,7 @@ import { ApiError } from "../kit/request-json";
 import { sameData } from "../kit/same-data";
 import { serverNow } from "../kit/server-time";
 import { bytesDigest } from "../kit/text-digest";
+import { type StatusDays, statusDays } from "../model/status-life";
 import { sendWithFile } from "../outbox/lost-file";
 import { changeEach, type DeviceStore } from "../outbox/stored-list";
 import { type HeldIdentity, holdIdentity } from "../store/device-record";
@@ -71,9 +72,13 @@ export function createStoryPublication(options: StoryPublicationOptions) {
   const hold = (owner: string) =>
     holdIdentity(store, owner, { isHere: () => getOwner() === owner, changed: accountChanged });
 
-  async function enqueue(owner: string, draft: StoryDraft, duration: 1 | 3 = 1): Promise<StoryQueueEntry> {
+  async function enqueue(
+    owner: string,
+    draft: StoryDraft,
+    duration: StatusDays = statusDays[0],
+  ): Promise<StoryQueueEntry> {
     const { epoch } = await hold(owner);
-    if (![1, 3].includes(duration) || !(draft.body.trim() || draft.blobPath))
+    if (!statusDays.includes(duration) || !(draft.body.trim() || draft.blobPath))
       throw new Error("Проверьте материал, аудиторию и срок Stories");
     const saved = (await drafts.list(owner)).find(({ id }) => id === draft.id);
     if (!saved || !sameData(saved, draft)) throw new Error("Сначала сохраните текущий материал в черновик");

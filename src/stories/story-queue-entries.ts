@@ -1,5 +1,6 @@
 import { isId } from "../kit/ids";
 import { isRecord, textOf } from "../kit/records";
+import { readStatusDays, statusDays } from "../model/status-life";
 import { createStoredList, type DeviceStore } from "../outbox/stored-list";
 import * as offlineStore from "../store/offline-store";
 import { createDemoStoryDrafts, readStoryDraft } from "./demo-story-drafts";
@@ -16,7 +17,7 @@ function readEntry(value: unknown): StoryQueueEntry | null {
   return {
     id: value.id,
     draft,
-    duration: value.duration === 3 ? 3 : 1,
+    duration: readStatusDays(value.duration) ?? statusDays[0],
     status,
     preparedPath: textOf(value.preparedPath) || null,
     media: isId(value.media) ? value.media : null,

@@ -1,3 +1,6 @@
+import type { PublicationAudience } from "../model/publication";
+import type { StatusDays } from "../model/status-life";
+
 /** The longest part of a film that one status shows. */
 export const STORY_SECONDS = 90;
 
@@ -24,7 +27,7 @@ export interface StoryDraft {
   /** Also the id of its upload and of its publication. */
   id: string;
   body: string;
-  audience: "all" | "contacts" | "contacts_except";
+  audience: PublicationAudience;
   blobPath: string | null;
   name: string;
   mime: string;
@@ -41,8 +44,7 @@ export interface StoryDraft {
 export interface StoryQueueEntry {
   id: string;
   draft: StoryDraft;
-  /** Days. */
-  duration: 1 | 3;
+  duration: StatusDays;
   /** `cancelled`: the server still has to be told. */
   status: "queued" | "published" | "cancelled";
   preparedPath: string | null;
