@@ -1,5 +1,5 @@
 import { existsSync, readdirSync, readFileSync } from "node:fs";
-import { join, relative, resolve } from "node:path";
+import { basename, join, relative, resolve } from "node:path";
 import { expect, test } from "vitest";
 
 /** The folders of the messenger in their order: each may import only from earlier ones. */
@@ -148,4 +148,16 @@ test("the app's own events are listed with their occasions", () => {
   const places = files.flatMap((file) => textOf(file).match(/EventListener\(\s*"[^"]+"|\[[^\][]+\]/g) ?? []);
   const names = places.flatMap((place) => place.match(/"quilba-[\w-]+"/g) ?? []);
   expect(names.filter((name) => !listed.includes(`${name}: `))).toEqual([]);
+});
+
+test("who looks for a helper finds it in the README of the kit", () => {
+  const readme = textOf("kit/README.md");
+  const helpers = files.filter((file) => room(file) === "kit").map((file) => basename(file, ".ts"));
+  expect(helpers.filter((name) => !readme.includes(`\`${name}\``))).toEqual([]);
+});
+
+test("each room with more than ten modules says what begins where", () => {
+  const isLarge = (name: string) => files.filter((file) => room(file) === name).length > 10;
+  const large = [...new Set(files.map(room))].filter(isLarge);
+  expect(large.filter((name) => !everything.includes(`${name}/README.md`))).toEqual([]);
 });
