@@ -8,6 +8,7 @@ import { isCurrentIdentity } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
 import { createAnswerTags } from "./answer-tags";
 import { createKeptTime, seenMs } from "./kept-time";
+import { createLineState } from "./line-state";
 import { type NetworkReadOptions, networkRead } from "./network-read";
 import { type NetworkStateDetail, offlineCacheKey, offlineError, offlineMediaPath } from "./offline-policy";
 import { createOfflineReadRetry } from "./offline-read-retry";
@@ -71,11 +72,6 @@ type Reason = "network" | "pending" | "server" | "stale";
 
 const isProbe = ({ headers }: Request) => headers.get("x-quilba-connectivity-probe") === "1";
 
-/** The server answers each piece of a file in this time. A line that is silent for longer counts as lost. */
-const longestPieceMs = 30_000;
-/** How long the file of a message, at most 15 MiB, may fill the line. */
-const longestFileMs = 15 * 60_000;
-
 /** Whole files, and pieces of large ones. */
 const isUpload = ({ pathname }: URL): boolean => pathname.startsWith("/api/upload");
 
@@ -96,46 +92,12 @@ export function createOfflineHandlers({
   const tags = createAnswerTags();
   const keepTime = createKeptTime(store);
   const writtenSince = createWrittenSince();
-  let reachable = true;
-  /**
-   * True when the server has answered since the last failure. Then it doesn't matter that the browser reports no
-   * network.
-   */
-  let networkVerified = false;
-  /**
-   * Counts the outcomes of requests. A failure of a request that began before the newest outcome says nothing any more.
-   */
-  let networkRevision = 0;
-  /**
-   * How many files are on their way through the worker, until when others may be on theirs, and when the server last
-   * answered anything.
-   */
-  let uploads = 0;
-  let fullUntil = Number.NEGATIVE_INFINITY;
-  let reachedAt = Number.NEGATIVE_INFINITY;
-  /**
-   * True after a read has waited in vain. The next reads then wait only a moment, until the server answers one in time.
-   */
-  let isSlow = false;
-  /** Aborted by the next write of a call: reads ahead give up the line for it. */
-  let call = new AbortController();
-
-  function noteOutcome(isReached: boolean): void {
-    networkRevision += 1;
-    reachable = isReached;
-    networkVerified = isReached;
-    if (isReached) reachedAt = clock();
-  }
-
-  const isCutOff = () => !isOnline() && !networkVerified;
-
-  /** An upload can fill a slow line, so that reads beside it wait in vain. */
-  const isLineFull = (error: unknown) =>
-    isTimeout(error) && (uploads > 0 || clock() < fullUntil) && clock() - reachedAt < longestPieceMs;
+  const line = createLineState({ clock, isOnline });
 
   function tellPages(reason: Reason, saved?: number): void {
     if (reason === "network") notify(true, saved);
-    else if (reason !== "stale") notify(reason === "pending" && !reachable, saved, { savedFallback: true, reason });
+    else if (reason !== "stale")
+      notify(reason === "pending" && line.hasFailed(), saved, { savedFallback: true, reason });
   }
 
   /**
@@ -237,8 +199,8 @@ export function createOfflineHandlers({
     const isMedia = offlineMediaPath(url.pathname);
     const isForced = isProbe(request);
     const retryKey = JSON.stringify([owner, epoch, key]);
-    if (!isOnline() && !networkVerified && !(isForced && url.pathname === "/api/me")) {
-      reachable = false;
+    if (line.isCutOff() && !(isForced && url.pathname === "/api/me")) {
+      line.giveUp();
       return answerSaved(read, "network");
     }
     const cooling = isMedia || isForced ? null : retry.cooling(retryKey);
@@ -247,10 +209,9 @@ export function createOfflineHandlers({
 
     const captured = await access.capture(read);
     if (captured instanceof Response) return captured;
-    const revision = networkRevision;
+    const isOutdated = line.watchOutcomes();
     const askedAt = Date.now();
-    const isStale = async () =>
-      !(await isCurrentIdentity(store, read).catch(orElse(true))) || revision !== networkRevision;
+    const isStale = async () => !(await isCurrentIdentity(store, read).catch(orElse(true))) || isOutdated();
     let response: Response;
     let data: unknown;
     try {
@@ -263,8 +224,8 @@ export function createOfflineHandlers({
       });
     } catch (error) {
       if (request.signal.aborted) throw error;
-      if (isLineFull(error) || (await isStale())) return answerSaved(read, "stale");
-      noteOutcome(false);
+      if ((isTimeout(error) && line.isFull()) || (await isStale())) return answerSaved(read, "stale");
+      line.noteOutcome(false);
       if (!isMedia) retry.failed(retryKey, "network");
       return answerSaved(read, "network");
     }
@@ -274,11 +235,11 @@ export function createOfflineHandlers({
     }
     if (response.status >= 500) {
       if (await isStale()) return answerSaved(read, "stale");
-      noteOutcome(true);
+      line.noteOutcome(true);
       if (!isMedia) retry.failed(retryKey, "server");
       return answerSaved(read, "server");
     }
-    noteOutcome(true);
+    line.noteOutcome(true);
     if (!isMedia) {
       serverTime.follow(response, askedAt);
       await keepTime(read, seenMs.answers).catch(unheard);
@@ -317,11 +278,11 @@ export function createOfflineHandlers({
 
   /** Called when the server has answered a write. */
   function written(path: string): void {
-    noteOutcome(true);
+    line.noteOutcome(true);
     retry.clearAll();
     // after a change the user wants to see its result, so reads wait for the server again. A shared place is written
     // every few seconds by itself
-    if (path !== "/api/chat-live-locations") isSlow = false;
+    if (path !== "/api/chat-live-locations") line.isSlow = false;
     writtenSince.written(path);
     notify(false);
   }
@@ -330,18 +291,9 @@ export function createOfflineHandlers({
     /** For a write that was sent without `mutation`. */
     written,
 
-    /** For a piece of a large file that leaves without `mutation`. Each follows an answer of the server. */
-    pieceLeaves(): void {
-      fullUntil = Math.max(fullUntil, clock() + longestPieceMs);
-      noteOutcome(true);
-    },
-
-    /** For the file of a message, which leaves in one request without `mutation`; false when that has to refuse it. */
-    fileLeaves(): boolean {
-      if (isCutOff()) return false;
-      fullUntil = clock() + longestFileMs;
-      return true;
-    },
+    /** For files that leave without `mutation`. */
+    pieceLeaves: line.pieceLeaves,
+    fileLeaves: line.fileLeaves,
 
     /** Answers a GET of saved data. */
     async api(request: Request, url: URL, waitUntil?: WaitUntil): Promise<Response> {
@@ -350,7 +302,7 @@ export function createOfflineHandlers({
       const account = request.headers.get("x-quilba-account");
       if (account && identity.owner && account !== identity.owner)
         return refuse(409, "Аккаунт изменился. Обновите экран.");
-      const read: SavedRead = { request, url, key: offlineCacheKey(url), ...identity, callBegins: call.signal };
+      const read: SavedRead = { request, url, key: offlineCacheKey(url), ...identity, callBegins: line.callBegins };
       const shown = await findShownFile(read);
       if (shown) return shown;
       const mayOvertake = cachedReadTimeoutMs < readTimeoutMs && isOnline() && !isProbe(request);
@@ -360,7 +312,7 @@ export function createOfflineHandlers({
       const reading = answer.then((reply) => {
         if (isSavedCopy(reply)) return reply;
         copy.answered();
-        if (clock() - started < cachedReadTimeoutMs) isSlow = false;
+        if (clock() - started < cachedReadTimeoutMs) line.isSlow = false;
         return reply;
       });
       // the page adds to a history what the user has just done in it, so its old copy does no harm
@@ -369,14 +321,14 @@ export function createOfflineHandlers({
 
       let timer: ReturnType<typeof setTimeout> | undefined;
       const late = new Promise<null>((resolve) => {
-        timer = setTimeout(resolve, isSlow ? cachedReadTimeoutMs / 8 : cachedReadTimeoutMs, null);
+        timer = setTimeout(resolve, line.isSlow ? cachedReadTimeoutMs / 8 : cachedReadTimeoutMs, null);
       });
       const first = await Promise.race([reading, late]).finally(() => clearTimeout(timer));
       // a refusal by the device doesn't end a read that the network may still answer
       const reply = first ?? (await findCopy(read, "pending").catch(orElse(null)));
       if (!reply) return reading;
       if (!first) {
-        isSlow = true;
+        line.isSlow = true;
         try {
           waitUntil?.(reading.catch(unheard));
         } catch (error) {
@@ -392,34 +344,31 @@ export function createOfflineHandlers({
      * nobody presses a button to hear what the device believes.
      */
     async mutation(request: Request, url: URL): Promise<Response> {
-      if (isCutOff()) {
+      if (line.isCutOff()) {
         notify(true);
         return offlineError("Нет сети. Отправка и изменения недоступны. Текст остаётся в черновике.");
       }
-      if (url.pathname === "/api/calls") {
-        call.abort();
-        call = new AbortController();
-      }
+      if (url.pathname === "/api/calls") line.beginCall();
       const identity = await store.offlineIdentity().catch(orElse(null));
-      const revision = networkRevision;
+      const isOutdated = line.watchOutcomes();
       const askedAt = Date.now();
       let response: Response;
-      if (isUpload(url)) uploads += 1;
+      const endUpload = isUpload(url) ? line.beginUpload() : undefined;
       try {
         response = await fetcher(request);
         serverTime.follow(response, askedAt);
       } catch (error) {
         // a request that the page itself has aborted says nothing about the network
         if (request.signal.aborted) throw error;
-        if (revision === networkRevision) {
-          noteOutcome(false);
+        if (!isOutdated()) {
+          line.noteOutcome(false);
           notify(true);
         }
         return offlineError(
           "Подтверждение отправки не получено. Текст остаётся в черновике; проверьте результат после подключения перед повторной отправкой.",
         );
       } finally {
-        if (isUpload(url)) uploads -= 1;
+        endUpload?.();
       }
       written(url.pathname);
       // the page gets the reply even if the device can't store what follows from it
@@ -430,7 +379,7 @@ export function createOfflineHandlers({
     /** Notes that the server was reached by another way. Answers false when the account has changed since. */
     async confirmNetworkReachable(epoch: number): Promise<boolean> {
       if ((await store.offlineEpoch()) !== epoch) return false;
-      noteOutcome(true);
+      line.noteOutcome(true);
       retry.clearAll();
       notify(false, undefined, { reason: "verified-api" });
       return true;
