@@ -49,22 +49,23 @@ const roofs = ["shell/live", "worker/sw", "contacts/contacts", "beauty/beauty-sp
 
 const source = resolve("src");
 const everything = readdirSync(source, { recursive: true, encoding: "utf8" });
-const isModule = (file: string) => file.endsWith(".ts") && !/\.(test|d)\.ts$/.test(file);
-const files = everything.filter(isModule);
+const modulesIn = (root: string) =>
+  readdirSync(root, { recursive: true, encoding: "utf8" }).filter(
+    (file) => file.endsWith(".ts") && !/\.(test|d)\.ts$/.test(file),
+  );
+const files = modulesIn(source);
 const textOf = (file: string) => readFileSync(join(source, file), "utf8");
 
 const importPattern = /^(?:import|export) (type )?[^;]*?from "(\..+?)"|import\("(\..+?)"\)/gm;
 
 const importsOf = (root: string) =>
-  readdirSync(root, { recursive: true, encoding: "utf8" })
-    .filter(isModule)
-    .flatMap((file) =>
-      [...readFileSync(join(root, file), "utf8").matchAll(importPattern)].map(([, isType, fixed, onDemand]) => ({
-        isType: isType !== undefined,
-        from: file.replace(/\.ts$/, ""),
-        to: relative(root, resolve(root, file, "..", fixed ?? onDemand ?? "")),
-      })),
-    );
+  modulesIn(root).flatMap((file) =>
+    [...readFileSync(join(root, file), "utf8").matchAll(importPattern)].map(([, isType, fixed, onDemand]) => ({
+      isType: isType !== undefined,
+      from: file.replace(/\.ts$/, ""),
+      to: relative(root, resolve(root, file, "..", fixed ?? onDemand ?? "")),
+    })),
+  );
 const imports = importsOf(source);
 
 const room = (path: string) => path.split("/")[0] ?? "";
@@ -105,7 +106,8 @@ test("a section takes from another one only what draws nothing", () => {
 });
 
 /** The rooms of the service share one database, so they have no floors. */
-const serviceImports = importsOf(resolve("service")).filter(({ isType }) => !isType);
+const service = resolve("service");
+const serviceImports = importsOf(service).filter(({ isType }) => !isType);
 
 test("no module of the service needs itself by way of others", () => {
   let circles = serviceImports;
@@ -130,8 +132,11 @@ test("what all rooms of the service use needs none of them", () => {
 });
 
 test("what the READMEs and docs name is there", () => {
-  const code = files.map((file) => `${file}\n${textOf(file)}`).join("\n");
+  const code = [source, service]
+    .flatMap((root) => modulesIn(root).map((file) => `${file}\n${readFileSync(join(root, file), "utf8")}`))
+    .join("\n");
   const pages = [
+    join(service, "README.md"),
     ...everything.filter((file) => file.endsWith("README.md")).map((file) => join(source, file)),
     ...readdirSync("docs").map((file) => join("docs", file)),
   ];
