@@ -1,4 +1,5 @@
 import { type Context, Hono, type MiddlewareHandler, type Next } from "hono";
+import { largestUpload } from "../src/model/largest-files";
 import { readBodies } from "./arriving-bodies";
 import { isDiskFull, prepareTables } from "./database";
 import { lightReplies } from "./light-replies";
@@ -91,7 +92,8 @@ export function createServer(service: Service): Hono<Env> {
   const senderOf = ({ var: { account } }: Context<Env>) => account;
   const forms = readBodies({ mostBytes: kilobyte ** 2, refusal: tooLarge, mostArriving: 20, senderOf });
   const files = readBodies({
-    mostBytes: 16 * kilobyte ** 2,
+    // a little more, so that the route can say what it takes
+    mostBytes: largestUpload + kilobyte ** 2,
     refusal: "Файл слишком большой.",
     mostArriving: 8,
     senderOf,

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Context, Hono } from "hono";
+import { largestAvatar } from "../../src/model/largest-files";
 import { isBlocked } from "../privacy";
 import { answerLack, Refusal } from "../refusal";
 import type { Service } from "../service";
@@ -13,8 +14,6 @@ export const tables = `
     mime text not null,
     bytes blob not null
   );`;
-
-const maxBytes = 3 * 1024 * 1024;
 
 /** Finds the type by the first bytes, because the sender's claim proves nothing. */
 function photoType(bytes: Buffer): string | null {
@@ -52,7 +51,7 @@ export function routes(app: Hono<Env>, service: Service): void {
 
   app.post("/api/avatar", async (context) => {
     const bytes = Buffer.from(await context.req.arrayBuffer());
-    if (bytes.length > maxBytes) throw new Refusal(413, "Фотография больше 3 МБ. Выберите другую.");
+    if (bytes.length > largestAvatar) throw new Refusal(413, "Фотография больше 3 МБ. Выберите другую.");
     setAvatar(service, context.var.account, bytes);
     return context.json({ ok: true });
   });

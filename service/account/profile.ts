@@ -1,16 +1,21 @@
 import type { Hono } from "hono";
 import { moscowDay } from "../../src/kit/moscow-day";
 import { isRecord } from "../../src/kit/records";
+import {
+  accountTypes,
+  allRoles,
+  courierWays,
+  invitePolicies,
+  longestInformation,
+  mostRawLength,
+  phoneVisibilities,
+} from "../../src/model/profile-fields";
 import { choiceOf, listOf, neededText, numberOf, pointOf, readBody, textOf } from "../body";
 import { phoneOf } from "../privacy";
 import { Refusal } from "../refusal";
 import type { Service } from "../service";
 import type { Env } from "../session";
 import { readNickname } from "../sign-in/auth";
-
-const roles = ["Клиент", "Мастер", "Компания", "Поставщик", "Курьер"] as const;
-const couriers = ["", "Пеший", "Авто", "Вело"] as const;
-const visibilities = ["none", "contacts", "all"] as const;
 
 function readTerritory(value: unknown): Record<string, unknown> {
   if (!isRecord(value)) throw new Refusal(400, "Неверный запрос.");
@@ -26,15 +31,15 @@ function readTerritory(value: unknown): Record<string, unknown> {
 
 /** Reads the profile from a form and returns it as its owner gets it back, with lists as JSON text. */
 function readProfile(body: Record<string, unknown>): Record<string, unknown> {
-  const chosen = listOf(body.roles, roles.length, (role) => choiceOf(role, roles));
+  const chosen = listOf(body.roles, allRoles.length, (role) => choiceOf(role, allRoles));
   if (!chosen[0]) throw new Refusal(400, "Выберите хотя бы одну роль.");
   return {
     name: neededText(body.name, 100, "Имя"),
     bio: textOf(body.bio, 1000, () => new Refusal(400, "О себе: не больше 1000 знаков.")),
     role: chosen[0],
     roles: JSON.stringify([...new Set(chosen)]),
-    courier: choiceOf(body.courier ?? "", couriers),
-    invite_policy: choiceOf(body.invite_policy, ["contacts", "all", "selected", "none"]),
+    courier: choiceOf(body.courier ?? "", ["", ...courierWays]),
+    invite_policy: choiceOf(body.invite_policy, invitePolicies),
     invite_allow: JSON.stringify(listOf(body.invite_allow ?? [], 5000, (id) => textOf(id, 100))),
     territories: JSON.stringify(listOf(body.territories ?? [], 20, readTerritory)),
     country: textOf(body.country, 100),
@@ -105,7 +110,7 @@ export function routes(app: Hono<Env>, service: Service): void {
   app.post("/api/public-identity", async (context) => {
     const body = await readBody(context);
     const nickname = readNickname(service, body.nickname, context.var.account);
-    const visibility = choiceOf(body.phone_visibility, visibilities);
+    const visibility = choiceOf(body.phone_visibility, phoneVisibilities);
     run(
       `update accounts set nickname = ?, phone_chosen = iif(phone_visibility = 'none', ?, phone_chosen),
          phone_visibility = ? where id = ?`,
@@ -138,9 +143,9 @@ export function routes(app: Hono<Env>, service: Service): void {
   app.post("/api/account-details", async (context) => {
     const body = await readBody(context);
     const old = readDetails(context.var.account);
-    const accountType = choiceOf(body.accountType ?? old.accountType, ["personal", "business"]);
-    const caption = body.caption === undefined ? old.caption : textOf(body.caption, 12_000).trim();
-    const most = accountType === "business" ? 300 : 50;
+    const accountType = choiceOf(body.accountType ?? old.accountType, accountTypes);
+    const caption = body.caption === undefined ? old.caption : textOf(body.caption, mostRawLength).trim();
+    const most = longestInformation[accountType];
     // counts visible characters: an emoji can consist of five code points
     if (body.birth === undefined && [...new Intl.Segmenter("ru").segment(caption)].length > most) {
       throw new Refusal(400, `Информация: не больше ${most} знаков.`);

@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import type { Hono } from "hono";
+import { largestUpload } from "../../src/model/largest-files";
 import { longestMessage } from "../../src/model/longest-texts";
 import { idOf, readBody, textOf } from "../body";
 import { addFile, forgetLostUpload, needOwnFile } from "../media/files";
@@ -21,8 +22,6 @@ export const tables = `
     message text not null,
     primary key (account, message)
   ) without rowid;`;
-
-const maxUploadBytes = 15 * 1024 * 1024;
 
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, run, atomic } = service;
@@ -73,7 +72,7 @@ export function routes(app: Hono<Env>, service: Service): void {
   app.post("/api/upload", async (context) => {
     const { account } = context.var;
     const bytes = new Uint8Array(await context.req.arrayBuffer());
-    if (bytes.length > maxUploadBytes) throw new Refusal(413, "Файл больше 15 МБ.");
+    if (bytes.length > largestUpload) throw new Refusal(413, "Файл больше 15 МБ.");
 
     const purpose = context.req.query("purpose") ?? "";
     const mime = context.req.header("content-type") ?? "";

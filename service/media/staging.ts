@@ -12,6 +12,7 @@ import {
 } from "node:fs";
 import type { Context, Hono } from "hono";
 import { unnamedAttachment } from "../../src/model/attachment-names";
+import { largestFile, largestPiece } from "../../src/model/largest-files";
 import { idOf, numberOf, readBody, textOf } from "../body";
 import { Refusal } from "../refusal";
 import type { Service } from "../service";
@@ -50,7 +51,7 @@ interface Stage {
   updated: number;
 }
 
-const limits = { chunkBytes: 4 * 1024 * 1024, maxFileBytes: 512 * 1024 * 1024 };
+const limits = { chunkBytes: largestPiece, maxFileBytes: largestFile };
 const stageLifeMs = 7 * 86_400_000;
 const isDigest = (value: string) => /^[0-9a-f]{64}$/.test(value);
 

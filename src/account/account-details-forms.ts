@@ -6,8 +6,9 @@ import { readFresh } from "../kit/fresh-read";
 import { html, type Markup } from "../kit/html";
 import { localDay } from "../kit/local-time";
 import { isRecord, messageOf } from "../kit/records";
+import { mostRawLength } from "../model/profile-fields";
 import type { ProfileSaved } from "./profile-identity-controller";
-import { mostRawLength, profileInformationLimit } from "./profile-information-policy";
+import { profileInformationLimit } from "./profile-information-policy";
 
 /** The two details of the account that the header menu changes: each form writes its own field and no other. */
 

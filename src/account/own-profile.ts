@@ -1,6 +1,7 @@
 import type { OwnProfile } from "../app/app";
 import { isAllowed } from "../forms/contact-fields";
 import { readList } from "../kit/records";
+import { allRoles } from "../model/profile-fields";
 import { type ProfileTerritory, primaryPlace, readTerritories } from "../territory/profile-territories";
 
 /** The reader's own profile as its form uses it. The server keeps the lists in it as JSON texts. */
@@ -11,8 +12,6 @@ export interface ProfileSaveRequest extends Omit<OwnProfile, "roles" | "territor
   territories: ProfileTerritory[];
   invite_allow: string[];
 }
-
-export const allRoles = ["Клиент", "Мастер", "Компания", "Поставщик", "Курьер"];
 
 const readTexts = (value: unknown) => readList(value).filter((item) => typeof item === "string");
 

@@ -1,5 +1,6 @@
 import { reportFault } from "../kit/faults";
 import { isLacking, mayLack } from "../kit/may-lack";
+import { largestAvatar } from "../model/largest-files";
 
 export interface PhotoLoadOptions {
   node: HTMLElement;
@@ -13,7 +14,6 @@ export interface PhotoLoadOptions {
 }
 
 const timeoutMs = 12_000;
-const mostBytes = 3 * 1024 * 1024;
 /** Answers that mean that this account may not see a photo of that member. */
 const closed = new Set([401, 403, 410]);
 
@@ -82,7 +82,7 @@ export function createPhotoLoad({ node, peer, owner, fetcher, known, photoless }
         const type = response.headers.get("content-type") ?? "";
         if (!response.ok || !/^image\/(jpeg|png)(;|$)/i.test(type)) return;
         const photo = await response.blob();
-        if (!isCurrent() || photo.size > mostBytes) return;
+        if (!isCurrent() || photo.size > largestAvatar) return;
         known.set(peer, photo);
         await showPhoto(photo, isCurrent);
       } catch (error) {

@@ -1,6 +1,6 @@
-import { readPreviewBody } from "../kit/preview-body";
 import { isRecord } from "../kit/records";
 import { type Fetcher, requestJson } from "../kit/request-json";
+import { readPreviewBody } from "../media/preview-body";
 import { mostPhotoBytes } from "./profile-photo";
 
 export interface ProfileAvatarNetworkOptions {

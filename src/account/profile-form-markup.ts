@@ -2,7 +2,8 @@ import type { OwnProfile } from "../app/app";
 import { contactFields } from "../forms/contact-fields";
 import { fold } from "../forms/fold";
 import { html, type Markup } from "../kit/html";
-import { allRoles, readInvited, readRoles } from "./own-profile";
+import { allRoles, courierWays, type invitePolicies, type phoneVisibilities } from "../model/profile-fields";
+import { readInvited, readRoles } from "./own-profile";
 import { countryList } from "./territory-rows";
 
 export interface PublicIdentity {
@@ -20,18 +21,18 @@ export interface Contact {
 
 type Choices = readonly (readonly [value: string, label: string])[];
 
-const phoneVisibilities: Choices = [
-  ["none", "Никому — только ник"],
-  ["contacts", "Моим контактам"],
-  ["all", "Всем участникам QUILBA"],
-];
-const invitePolicies: Choices = [
-  ["contacts", "Только мои контакты"],
-  ["all", "Все пользователи"],
-  ["selected", "Только выбранные люди"],
-  ["none", "Никто"],
-];
-const couriers: Choices = [["", "Не выбран"], ...["Пеший", "Авто", "Вело"].map((mode) => [mode, mode] as const)];
+const visibilityNames: Record<(typeof phoneVisibilities)[number], string> = {
+  none: "Никому — только ник",
+  contacts: "Моим контактам",
+  all: "Всем участникам QUILBA",
+};
+const policyNames: Record<(typeof invitePolicies)[number], string> = {
+  contacts: "Только мои контакты",
+  all: "Все пользователи",
+  selected: "Только выбранные люди",
+  none: "Никто",
+};
+const couriers: Choices = [["", "Не выбран"], ...courierWays.map((way) => [way, way] as const)];
 
 const optionsOf = (choices: Choices, current = ""): Markup =>
   html`${choices.map(([value, label]) => html`<option value="${value}"${value === current && html` selected`}>${label}</option>`)}`;
@@ -44,7 +45,7 @@ const identityFields = ({ nickname, phone_visibility, phone }: PublicIdentity): 
   ${fold(
     "Ник и видимость телефона",
     html`<p class="hint">Вас можно найти по @нику при входе по почте или телефону. Ник виден участникам QUILBA. Почта для входа не публикуется.</p>
-  <label>Кому показывать подтверждённый телефон<select name="phone_visibility">${optionsOf(phoneVisibilities, phone_visibility)}</select></label>
+  <label>Кому показывать подтверждённый телефон<select name="phone_visibility">${optionsOf(Object.entries(visibilityNames), phone_visibility)}</select></label>
   <p class="hint">${phone ? `Подтверждённый телефон: ${phone}` : "Телефон не подтверждён. Добавьте его в разделе «Вход и безопасность», если хотите делиться номером."}</p>
   <button class="secondary" type="button" data-share-my-nick>Скопировать мой ник</button>`,
   )}`;
@@ -52,7 +53,7 @@ const identityFields = ({ nickname, phone_visibility, phone }: PublicIdentity): 
 const inviteFields = (p: Partial<OwnProfile>, contacts: Contact[]): Markup => {
   const invited = readInvited(p);
   return html`<fieldset><legend>Кто может приглашать меня в группы и сообщества</legend>
-  <label>Кто может приглашать<select name="invite_policy" aria-label="Кто может приглашать">${optionsOf(invitePolicies, p.invite_policy || "contacts")}</select></label>
+  <label>Кто может приглашать<select name="invite_policy" aria-label="Кто может приглашать">${optionsOf(Object.entries(policyNames), p.invite_policy || "contacts")}</select></label>
   <div id="inviteChoices">${
     contacts.length > 0
       ? contacts.map(({ id, name }) => box("invite_allow", id, name, invited.includes(id)))

@@ -2,12 +2,8 @@ import { createChanges } from "../forms/changes";
 import { orElse, reportFault, unheard } from "../kit/faults";
 import { isRecord, messageOf, statusOf } from "../kit/records";
 import { sameData } from "../kit/same-data";
-import {
-  type ProfileAccountType,
-  profileAccountType,
-  profileInformationLimit,
-  validateProfileInformation,
-} from "./profile-information-policy";
+import type { ProfileAccountType } from "../model/profile-fields";
+import { profileAccountType, profileInformationLimit, validateProfileInformation } from "./profile-information-policy";
 import { isProfilePhoto } from "./profile-photo";
 
 export interface ProfileIdentityState {

@@ -3,6 +3,7 @@ import { isEditedField } from "../kit/edited-forms";
 import { elementOf, html, type Markup } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import type { Fetcher } from "../kit/request-json";
+import { mostRawLength } from "../model/profile-fields";
 import { editAvatar } from "./avatar-editor";
 import { chooseAvatarSource } from "./avatar-source";
 import { createProfileAvatarNetwork } from "./profile-avatar-network";
@@ -11,7 +12,7 @@ import {
   type ProfileIdentityState,
   type ProfileSaved,
 } from "./profile-identity-controller";
-import { mostRawLength, profileInformationLength, profileInformationLimit } from "./profile-information-policy";
+import { profileInformationLength, profileInformationLimit } from "./profile-information-policy";
 
 export interface ProfileIdentityPanelOptions {
   owner: string;

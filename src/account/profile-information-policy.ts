@@ -1,22 +1,18 @@
 import { signsOf } from "../kit/signs";
+import { accountTypes, longestInformation, mostRawLength, type ProfileAccountType } from "../model/profile-fields";
 
 /** The line of information under a name: short for people, longer for a business. Its length is counted as people see it. */
-
-export type ProfileAccountType = "personal" | "business";
-
-const limits: Record<ProfileAccountType, number> = { personal: 50, business: 300 };
-/** One visible sign can consist of any number of code units. */
-export const mostRawLength = 12_000;
 
 const refusal = (text: string, more: { limit?: number } = {}) =>
   Object.assign(new Error(text), { status: 400, ...more });
 
 export function profileAccountType(value: unknown): ProfileAccountType {
-  if (value === "personal" || value === "business") return value;
+  const type = accountTypes.find((one) => one === value);
+  if (type) return type;
   throw refusal("Выберите личный или бизнес-аккаунт");
 }
 
-export const profileInformationLimit = (type: unknown): number => limits[profileAccountType(type)];
+export const profileInformationLimit = (type: unknown): number => longestInformation[profileAccountType(type)];
 
 export const profileInformationLength = (value: unknown): number => signsOf(String(value ?? "")).length;
 

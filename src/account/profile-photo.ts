@@ -1,4 +1,6 @@
-export const mostPhotoBytes = 3 * 1024 * 1024;
+import { largestAvatar } from "../model/largest-files";
+
+export const mostPhotoBytes = largestAvatar;
 
 /** What the server takes as the photo of an account. */
 export const isProfilePhoto = (photo: Blob | null | undefined): photo is Blob =>

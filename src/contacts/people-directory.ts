@@ -5,6 +5,7 @@ import type { Lifetime } from "../kit/lifetime";
 import { isRecord, textOf } from "../kit/records";
 import { head, showEmpty } from "../kit/screen-parts";
 import { type PublicPerson, peopleAtOnce, readPeople } from "../model/person";
+import { allRoles, courierWays } from "../model/profile-fields";
 import { createSearchScreen, type SearchScreenOptions } from "../territory/search-screen";
 
 /** The members that the user may see, on three routes: all people, couriers, and masters. */
@@ -52,7 +53,7 @@ const ways = [
 ] as const;
 
 const choice =
-  (name: string, label: string, values: string[]): SearchScreenOptions<PublicPerson>["choices"] =>
+  (name: string, label: string, values: readonly string[]): SearchScreenOptions<PublicPerson>["choices"] =>
   (filter) => {
     const option = (value: string) => html`<option${value === filter[name] && html` selected`}>${value}</option>`;
     return html`<label>${label}<select name="${name}"><option value="">Все</option>${values.map(option)}</select></label>`;
@@ -95,11 +96,11 @@ export function openSection(app: App, showcase?: (place: HTMLElement, life: Life
   return {
     screens: {
       people: directory("people", "Найти человека", {
-        choices: choice("role", "Роль", ["Клиент", "Мастер", "Компания", "Поставщик", "Курьер"]),
+        choices: choice("role", "Роль", allRoles),
       }),
       couriers: directory("couriers", "Курьеры рядом", {
         always: { role: "Курьер" },
-        choices: choice("courier", "Способ доставки", ["Пеший", "Авто", "Вело"]),
+        choices: choice("courier", "Способ доставки", courierWays),
       }),
       async beauty(life: Lifetime, isReturn?: boolean): Promise<void> {
         const drawn = masters(life, isReturn);

@@ -1,3 +1,4 @@
+import { largestFile } from "../model/largest-files";
 import * as offlineStore from "../store/offline-store";
 import { isFileId } from "./file-slots";
 import { checkOwn, createKeptLargeFiles } from "./kept-large-files";
@@ -34,8 +35,6 @@ export interface UploadRepositoryOptions {
   now?: () => number;
   locks?: Pick<LockManager, "request">;
 }
-
-const largestFile = 512 * 1024 * 1024;
 
 export function createEncryptedUploadRepository({
   store = offlineStore,

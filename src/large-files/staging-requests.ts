@@ -3,6 +3,7 @@ import { isSavedCopy, networkFirst } from "../kit/fresh-read";
 import { pause } from "../kit/pause";
 import { isRecord, statusOf } from "../kit/records";
 import type { Fetcher } from "../kit/request-json";
+import { largestPiece } from "../model/largest-files";
 import { isLongId } from "./file-slots";
 import { refusal } from "./large-file-refusal";
 import type { UploadJob } from "./large-files";
@@ -26,7 +27,6 @@ export interface UploadCall {
   signal?: AbortSignal;
 }
 
-const largestPiece = 4 * 1024 * 1024;
 /** For how long, and how often, to check whether a lost connection is back. */
 const returnMs = 5000;
 const returnPauseMs = 250;

@@ -1,11 +1,11 @@
 import { withDeadline } from "../kit/deadline";
 import { unheard } from "../kit/faults";
 import { isSavedCopy, networkFirst } from "../kit/fresh-read";
-import { previewLimit, readPreviewBody } from "../kit/preview-body";
 import { isRecord } from "../kit/records";
 import { ApiError, type Fetcher } from "../kit/request-json";
 import { createTickets } from "../kit/ticket";
 import { responseFileName } from "../store/attachment-file-name";
+import { previewLimit, readPreviewBody } from "./preview-body";
 
 /** Shows files of conversations only to an account that the server confirms before and after the download. */
 

@@ -1,8 +1,8 @@
 import { cutText } from "../kit/cut-text";
 import { elementOf, html, type Markup } from "../kit/html";
-import { previewLimit } from "../kit/preview-body";
 import { fallbackFileName } from "../store/attachment-file-name";
 import { office } from "./office-preview";
+import { previewLimit } from "./preview-body";
 import type { PreviewStage } from "./preview-stage";
 
 /** Shows the formats that a browser can display without running code from the file. */

@@ -2,7 +2,6 @@ import { orElse } from "../kit/faults";
 import { createLifetime, endWithPage } from "../kit/lifetime";
 import { onDemand } from "../kit/on-demand";
 import { pause } from "../kit/pause";
-import { previewLimit } from "../kit/preview-body";
 import { statusOf } from "../kit/records";
 import type { Fetcher } from "../kit/request-json";
 import { createTickets, type Ticket } from "../kit/ticket";
@@ -17,6 +16,7 @@ import {
 import { saveKeptFile } from "./kept-file-saving";
 import { mostNativeBytes, supportsNativeDocumentSave } from "./native-saver";
 import { saveOnPhone } from "./phone-saving";
+import { previewLimit } from "./preview-body";
 import { readSavedChatFile, type SavedChatFile } from "./saved-chat-file";
 import { createViewerStage } from "./viewer-stage";
 

@@ -1,4 +1,4 @@
-import { SMALL_ATTACHMENT_BYTES } from "../store/kept-file";
+import { largestFile, largestUpload } from "../model/largest-files";
 import { ebml } from "./ebml";
 import { inspectMp4 } from "./mp4-inspection";
 import { inspectWebm } from "./webm-inspection";
@@ -11,10 +11,10 @@ import { inspectWebm } from "./webm-inspection";
 const mebibyte = 1024 * 1024;
 
 /** The size limit for a photo, a voice message or a small video. */
-export const MEDIA_BYTES = SMALL_ATTACHMENT_BYTES;
+export const MEDIA_BYTES = largestUpload;
 
 export const MediaLimits = {
-  largeBytes: 512 * mebibyte,
+  largeBytes: largestFile,
   /** The largest video that can be cut or shrunk on the device. */
   sourceBytes: 500 * mebibyte,
   cameraSeconds: 60,

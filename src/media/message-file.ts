@@ -1,7 +1,7 @@
 import { withDeadline } from "../kit/deadline";
-import { readPreviewBody } from "../kit/preview-body";
 import { messageOf } from "../kit/records";
 import { type Fetcher, readFailed } from "../kit/request-json";
+import { readPreviewBody } from "./preview-body";
 
 export interface MessageFileOptions {
   /** The account whose file is read. */

@@ -1,9 +1,10 @@
+import { largestUpload } from "../model/largest-files";
+
 /** Draws stickers: PNG pictures of one size with a transparent background. */
 
 const side = 512;
 const pictureSide = 480;
 const longestSide = 8192;
-const mostPhotoBytes = 15 * 1024 * 1024;
 const failed = "Не удалось создать стикер";
 
 const mood = (label: string, emoji: string, colour: string) => Object.freeze({ label, emoji, colour });
@@ -50,7 +51,7 @@ export async function makeMoodSticker(index: number): Promise<File> {
 
 /** Fits the whole photo into the sticker. */
 export async function makePhotoSticker(file: File): Promise<File> {
-  if (!["image/jpeg", "image/png", "image/webp"].includes(file.type) || file.size > mostPhotoBytes)
+  if (!["image/jpeg", "image/png", "image/webp"].includes(file.type) || file.size > largestUpload)
     throw new Error("Выберите JPG, PNG или WebP до 15 МиБ");
   const photo = await createImageBitmap(file, { resizeWidth: side, resizeQuality: "high" }).catch((cause) => {
     throw new Error(failed, { cause });

@@ -1,4 +1,5 @@
 import { unheard } from "../kit/faults";
+import { largestUpload } from "../model/largest-files";
 
 const mebibyte = 1_048_576;
 
@@ -19,7 +20,7 @@ export async function automaticMediaSpace({
   estimate = async () => navigator.storage?.estimate(),
   maxUsage = 128 * mebibyte,
   reserve = 20 * mebibyte,
-  largestFile = 15 * mebibyte,
+  largestFile = largestUpload,
 }: MediaSpaceOptions = {}): Promise<MediaSpace> {
   const { usage = Number.NaN, quota = Number.NaN } = (await estimate().catch(unheard)) ?? {};
   if (!Number.isFinite(usage) || !Number.isFinite(quota) || usage < 0 || quota <= 0) return refused("unknown");

@@ -1,6 +1,7 @@
 import { isRecord } from "../kit/records";
 import { textDigest } from "../kit/text-digest";
 import type { ChatAddress, ChatScope } from "../model/chat-address";
+import { largestFile } from "../model/largest-files";
 
 /**
  * The key of a large file, made from its account, conversation and draft, and the record that stands for it in a
@@ -15,8 +16,6 @@ export interface ExternalFileMetadata {
   size: number;
   sha256: string;
 }
-
-const largestFile = 512 * 1024 * 1024;
 
 const isText = (value: unknown, least: number, most: number): value is string =>
   typeof value === "string" && value.length >= least && value.length <= most;

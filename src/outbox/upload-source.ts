@@ -1,3 +1,5 @@
+import { largestPiece } from "../model/largest-files";
+
 /** A file that can be read piece by piece: one of the page, or one that only the device store has. */
 
 export interface UploadSourceFile {
@@ -7,8 +9,6 @@ export interface UploadSourceFile {
   /** Reads exactly the bytes from `start` up to, not including, `end`. */
   readRange: (start: number, end: number) => Promise<ArrayBuffer>;
 }
-
-const longestRange = 4 * 1024 * 1024;
 
 /** A large file that is never whole in memory. */
 export class ChunkedUploadSource {
@@ -27,10 +27,10 @@ export class ChunkedUploadSource {
     Object.freeze(this);
   }
 
-  /** A part of the file, at most 4 MiB. */
+  /** A part of the file, no longer than a piece of an upload. */
   slice(start: number, end: number): Pick<Blob, "arrayBuffer"> {
     const isRange = Number.isSafeInteger(start) && Number.isSafeInteger(end) && 0 <= start && start <= end;
-    if (!isRange || end > this.size || end - start > longestRange) throw new Error("Invalid file range");
+    if (!isRange || end > this.size || end - start > largestPiece) throw new Error("Invalid file range");
     return {
       arrayBuffer: async () => {
         const bytes = await this.readRange(start, end);

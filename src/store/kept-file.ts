@@ -2,6 +2,7 @@ import { cutText } from "../kit/cut-text";
 import { orElse, unheard } from "../kit/faults";
 import { uuid } from "../kit/ids";
 import { unnamedAttachment } from "../model/attachment-names";
+import { largestUpload } from "../model/largest-files";
 import type { OfflineIdentity, OfflineStore } from "./offline-store";
 
 /**
@@ -17,7 +18,7 @@ export interface FileRecord {
 }
 
 /** The size up to which a file is sent in one request. */
-export const SMALL_ATTACHMENT_BYTES = 15 * 1024 * 1024;
+export const SMALL_ATTACHMENT_BYTES = largestUpload;
 
 export const fileRecord = (file: Blob, unnamed = unnamedAttachment): FileRecord => ({
   name: (file instanceof File && cutText(file.name, 300)) || unnamed,

@@ -1,5 +1,6 @@
 import { uuid } from "../kit/ids";
 import { isRecord } from "../kit/records";
+import { largestUpload } from "../model/largest-files";
 import { safeFileName } from "./attachment-file-name";
 
 /**
@@ -80,7 +81,7 @@ export async function openOffline(
 function checkSize(size: number, path: string): void {
   if (storyMediaPath.test(path)) {
     if (size > 100 * mebibyte) throw new Error("Для черновика Stories выберите файл до 100 МиБ");
-  } else if (size > 15 * mebibyte) throw new Error("Вложение для офлайн-хранения должно быть не больше 15 МиБ");
+  } else if (size > largestUpload) throw new Error("Вложение для офлайн-хранения должно быть не больше 15 МиБ");
 }
 
 /** Bytes with a type, and with a name if they are a `File`. */

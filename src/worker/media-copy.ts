@@ -1,9 +1,10 @@
 import { withDeadline } from "../kit/deadline";
 import { unheard } from "../kit/faults";
+import { largestUpload } from "../model/largest-files";
 import { namedMediaBlob } from "../store/attachment-file-name";
 
 /** The largest file that is copied to the device on its way to the page. */
-export const mostMediaBytes = 15 * 1024 * 1024;
+export const mostMediaBytes = largestUpload;
 
 /**
  * Reads the copy of a media reply; null when it is larger than the limit. The page's own stream is not touched.

@@ -1,6 +1,7 @@
-import { unheard } from "./faults";
+import { unheard } from "../kit/faults";
+import { largestUpload } from "../model/largest-files";
 
-export const previewLimit = 15 * 1024 * 1024;
+export const previewLimit = largestUpload;
 
 /**
  * Downloads the body of a reply. Returns null as soon as it exceeds the limit. `check` runs for each piece and can end
