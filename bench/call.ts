@@ -6,7 +6,7 @@ import { fileURLToPath } from "node:url";
 import { type Browser, chromium, type Page } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";
 import { startRelays } from "../scripts/relays.mjs";
-import type { CallConfig } from "../src/calls/call-records";
+import type { CallConfig } from "../src/model/call-records";
 import { press, screen, speakTone, startCall, tones } from "../tests/callers";
 import { bundleModule } from "../tests/module-page";
 import { openApp, TestService } from "../tests/service";

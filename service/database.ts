@@ -115,6 +115,13 @@ export function isOpenInOldForm(folder: string, steps = allSteps): boolean {
   return version < steps.length;
 }
 
+/**
+ * The check of a column that holds one of these words. The tables of an older database keep the words that they were
+ * created with, so a new one also needs a step.
+ */
+export const oneOf = (column: string, words: readonly string[]): string =>
+  `check (${column} in (${words.map((word) => `'${word}'`).join(", ")}))`;
+
 /** Creates the tables of a new database, or updates those of an older one, in one transaction. */
 export function prepareTables(db: Database.Database, tables: string, steps = allSteps): void {
   // otherwise a step that rebuilds a table would delete all rows that refer to it

@@ -1,5 +1,5 @@
 import type { Page } from "@playwright/test";
-import type { CallConfig, CallDescription, CallRecord } from "../src/calls/call-records";
+import type { CallConfig, CallDescription, CallRecord } from "../src/model/call-records";
 import { expect, test } from "./relays";
 
 const post = (page: Page, body: object) =>

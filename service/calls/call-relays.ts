@@ -1,6 +1,6 @@
 import { createHmac } from "node:crypto";
 import type { Hono } from "hono";
-import type { CallConfig } from "../../src/calls/call-records";
+import type { CallConfig } from "../../src/model/call-records";
 import type { Service } from "../service";
 import type { Env } from "../session";
 

@@ -1,5 +1,13 @@
-import type { CallDescription, CallMode, CallRecord } from "../../src/calls/call-records";
 import { isRecord } from "../../src/kit/records";
+import {
+  type CallDescription,
+  type CallMode,
+  type CallStatus,
+  callModes,
+  callStatuses,
+} from "../../src/model/call-records";
+import { forgottenMs, longestRingMs, outageMs } from "../../src/model/call-times";
+import { oneOf } from "../database";
 import { Refusal } from "../refusal";
 import type { Service } from "../service";
 import type { Session } from "../session";
@@ -10,8 +18,8 @@ export const tables = `
     id text primary key,
     caller text not null references accounts (id) on delete cascade,
     callee text not null references accounts (id) on delete cascade,
-    status text not null default 'ringing' check (status in ('ringing', 'active', 'rejected', 'missed', 'ended')),
-    mode text not null check (mode in ('audio', 'video')),
+    status text not null default 'ringing' ${oneOf("status", callStatuses)},
+    mode text not null ${oneOf("mode", callModes)},
     section text not null,
     -- the personal chat in which the call was started
     chat text,
@@ -42,7 +50,7 @@ export interface Call {
   id: string;
   caller: string;
   callee: string;
-  status: CallRecord["status"];
+  status: CallStatus;
   mode: CallMode;
   section: string;
   chat: string | null;
@@ -55,18 +63,14 @@ export interface Call {
   finished: number | null;
 }
 
-/** The caller's page gives up after a minute and says so. */
-const ringingMs = 65_000;
 /**
- * How long a call rings when the caller's device no longer asks for it. A page without the service gives up after 25
- * s.
+ * How long a call rings when the caller's device no longer asks for it. A page without the service gives up a little
+ * earlier, as its last request can take 10 s.
  */
-const orphanMs = 35_000;
+const orphanMs = outageMs + 20_000;
 /** A page asks for its call right after starting it. If it doesn't, it has never received the reply. */
 const unknownMs = 15_000;
-const ringsUntil = `min(created + ${ringingMs}, seen + iif(seen = created, ${unknownMs}, ${orphanMs}))`;
-/** How long a device may stay silent, because a hidden page can sleep for a minute. */
-const forgottenMs = 120_000;
+const ringsUntil = `min(created + ${longestRingMs}, seen + iif(seen = created, ${unknownMs}, ${orphanMs}))`;
 /** The precision of `seen`, because devices ask twice a second. */
 const seenMs = 5000;
 

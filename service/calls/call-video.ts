@@ -1,4 +1,5 @@
-import type { CallVideoUpgrade } from "../../src/calls/call-records";
+import type { CallVideoUpgrade } from "../../src/model/call-records";
+import { videoQuestionMs } from "../../src/model/call-times";
 import { idOf } from "../body";
 import { Refusal } from "../refusal";
 import type { Service } from "../service";
@@ -41,8 +42,6 @@ interface Upgrade {
   ready: string | null;
   expires: number;
 }
-
-const questionMs = 30_000;
 
 const findUpgrade = ({ one, now }: Service, call: Call): Upgrade | undefined =>
   one<Upgrade>(
@@ -103,7 +102,7 @@ export function stepVideo(
       id,
       account,
       offer,
-      now() + questionMs,
+      now() + videoQuestionMs,
     );
     return;
   }

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
-import type { CallRecord } from "../../src/calls/call-records";
+import { type CallRecord, callModes } from "../../src/model/call-records";
 import { answerAvatar } from "../account/avatars";
 import { choiceOf, idOf, readBody, textOf } from "../body";
 import { acceptedFrom, isBlocked } from "../privacy";
@@ -104,7 +104,7 @@ export function routes(app: Hono<Env>, service: Service): void {
   function startCall(form: Form, caller: Session): Call {
     const { id: session, account } = caller;
     const peer = textOf(form.peer, 100);
-    const mode = choiceOf(form.mode, ["audio", "video"]);
+    const mode = choiceOf(form.mode, callModes);
     const offer = sdpOf(form.offer, "offer");
     if (peer === account) throw new Refusal(400, "Нельзя позвонить самому себе.");
     if (!one("select 1 from accounts where id = ?", peer) || isBlocked(service, account, peer)) {

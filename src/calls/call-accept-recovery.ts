@@ -1,7 +1,7 @@
 import type { Api } from "../app/app";
 import { withDeadline } from "../kit/deadline";
 import { statusOf } from "../kit/records";
-import type { CallDescription, CallRecord } from "./call-records";
+import type { CallDescription, CallRecord } from "../model/call-records";
 
 export interface AcceptOptions {
   id: string;

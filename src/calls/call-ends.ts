@@ -6,6 +6,7 @@ import { uuid } from "../kit/ids";
 import { heldCall } from "../kit/media-in-use";
 import { pause } from "../kit/pause";
 import { statusOf } from "../kit/records";
+import { forgottenMs } from "../model/call-times";
 
 /** What the service has to hear of a call that is over for this user. */
 export interface CallEnd {
@@ -25,8 +26,6 @@ export interface CallEndsOptions {
 
 const answerMs = 5000;
 const longestPauseMs = 5000;
-/** By then the service has ended the call by itself. */
-const longestMs = 120_000;
 
 const nameOf = (owner: string) => `${heldCall}${owner}-`;
 
@@ -69,7 +68,8 @@ export function createCallEnds({ api, onHeard }: CallEndsOptions) {
       untold.set(id, end);
       if (isBeingTold) return;
       const begun = performance.now();
-      for (let tries = 1; performance.now() - begun < longestMs; tries += 1) {
+      // after that the service has ended the call by itself
+      for (let tries = 1; performance.now() - begun < forgottenMs; tries += 1) {
         const next = untold.get(id);
         if (!next || (await say(next))) return;
         await pause(Math.min(tries * 1000, longestPauseMs));

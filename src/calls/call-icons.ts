@@ -1,5 +1,5 @@
 import { html, type Markup } from "../kit/html";
-import type { CallMode } from "./call-records";
+import type { CallMode } from "../model/call-records";
 
 /** SVG paths for a viewBox of 24 × 24. */
 export const callShapes: Record<CallMode, string> = {

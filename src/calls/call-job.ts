@@ -1,5 +1,5 @@
 import type { Api } from "../app/app";
-import type { CallConfig, CallMode, CallRecord } from "./call-records";
+import type { CallConfig, CallMode, CallRecord } from "../model/call-records";
 import type { CallReplyReceipt, CallReplySender, CallReplySenderOptions } from "./call-reply-sender";
 import type { TurnRoutePlan } from "./turn-route-plan";
 

@@ -1,8 +1,8 @@
 import type { Api, ApiCallOptions } from "../app/app";
 import { orElse } from "../kit/faults";
+import type { CallMode } from "../model/call-records";
 import type { PublicPerson } from "../model/person";
 import type { CalledEntry, CalledMatch } from "./call-contacts";
-import type { CallMode } from "./call-records";
 
 export interface CallHistoryItem {
   peer: string;

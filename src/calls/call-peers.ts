@@ -1,8 +1,9 @@
 import { releaseStream } from "../media/camera";
+import type { CallConfig, CallDescription } from "../model/call-records";
+import { connectingMs } from "../model/call-times";
 import { waitForCallIce } from "./call-ice";
 import type { CallContext, CallExtras, CallJob } from "./call-job";
 import { requestCallMedia } from "./call-media-request";
-import type { CallConfig, CallDescription } from "./call-records";
 import { receiveCallTrack } from "./call-remote-media";
 import type { CallScreen } from "./call-screen";
 import { keepPicturePlace } from "./call-video-transition";
@@ -34,7 +35,7 @@ export function createCallPeers({
   screen,
   lease,
   allowIceRestart,
-  connectMs = 60_000,
+  connectMs = connectingMs,
 }: CallPeersOptions) {
   const needActive = (job: CallJob) => {
     if (!active(job)) throw new Error("Звонок отменён");

@@ -1,8 +1,8 @@
 import { afterEach, expect, test, vi } from "vitest";
+import type { CallConfig } from "../model/call-records";
 import type { CallCore } from "./call-core";
 import type { CallJob } from "./call-job";
 import { createCallPoll } from "./call-poll";
-import type { CallConfig } from "./call-records";
 import type { IncomingCall } from "./incoming-call";
 
 afterEach(() => vi.useRealTimers());

@@ -1,9 +1,10 @@
 import { reportFault, unheard } from "../kit/faults";
 import { messageOf, statusOf } from "../kit/records";
+import type { CallConfig, CallRecord } from "../model/call-records";
+import { outageMs } from "../model/call-times";
 import { isPageOffline } from "../offline/connectivity";
 import type { CallCore } from "./call-core";
 import { type CallJob, isOnlyRinging } from "./call-job";
-import type { CallConfig, CallRecord } from "./call-records";
 import { isCallRecoveryBusy } from "./call-recovery-media-gate";
 import { resumeCallRinging } from "./call-ring-recovery";
 import type { IncomingCall } from "./incoming-call";
@@ -22,7 +23,6 @@ const tickMs = 250;
 const unansweredMs = 500;
 const restMs = 2000;
 const disabledMs = 30_000;
-const outageMs = 15_000;
 const refusals = [401, 403, 404, 409];
 
 const mediaLost = "Звук и видео не восстановились. Повторите звонок.";

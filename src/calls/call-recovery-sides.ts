@@ -1,4 +1,4 @@
-import type { RestartState } from "./call-records";
+import type { RestartState } from "../model/call-records";
 import type { RecoveryStatus } from "./demo-call-recovery";
 import type { RestartOperation } from "./demo-restart-lifecycle";
 import { RestartExpiredError, type RestartPeer } from "./demo-restart-peer";

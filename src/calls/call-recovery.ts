@@ -1,8 +1,8 @@
 import { createLifetime } from "../kit/lifetime";
 import { isRecord } from "../kit/records";
+import type { CallConfig, RestartState } from "../model/call-records";
 import { waitForCallIce } from "./call-ice";
 import type { CallContext, CallJob } from "./call-job";
-import type { CallConfig, RestartState } from "./call-records";
 import { canRenegotiateCall } from "./call-recovery-media-gate";
 import { createCallRecovery } from "./demo-call-recovery";
 

@@ -1,6 +1,6 @@
 import type { Api } from "../app/app";
 import { withDeadline } from "../kit/deadline";
-import type { CallRecord } from "./call-records";
+import type { CallRecord } from "../model/call-records";
 
 /** Declines a call. It counts as declined only when the service has confirmed it. */
 export async function confirmCallReject(

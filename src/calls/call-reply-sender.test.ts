@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
+import type { CallRecord } from "../model/call-records";
 import { createTestDevice } from "../outbox/outbox-testing";
 import { createTextDraftStore } from "../store/draft-store";
-import type { CallRecord } from "./call-records";
 import { createCallReplySender } from "./call-reply-sender";
 
 type Sent = [path: string, body: Record<string, unknown>];

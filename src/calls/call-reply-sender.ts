@@ -4,11 +4,11 @@ import { announce } from "../kit/announce";
 import { unheard } from "../kit/faults";
 import { isId, uuid } from "../kit/ids";
 import { textDigest } from "../kit/text-digest";
+import type { CallRecord } from "../model/call-records";
 import { longestMessage } from "../model/longest-texts";
 import type { MessageQueue } from "../outbox/message-queue";
 import { type IdentityDevice, isCurrentIdentity } from "../store/device-record";
 import { createTextDraftStore, type DraftDevice } from "../store/draft-store";
-import type { CallRecord } from "./call-records";
 
 export interface CallReplySenderOptions {
   owner: string;

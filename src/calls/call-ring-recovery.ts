@@ -1,5 +1,5 @@
+import type { CallRecord } from "../model/call-records";
 import type { CallJob } from "./call-job";
-import type { CallRecord } from "./call-records";
 
 /** Resumes the ringing after an outage, if the call still rings. Answers whether that is settled. */
 export function resumeCallRinging(

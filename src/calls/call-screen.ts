@@ -1,12 +1,12 @@
 import { elementOf, fill, html, type Markup } from "../kit/html";
 import { messageOf } from "../kit/records";
 import { createVoice } from "../kit/say";
+import type { CallMode } from "../model/call-records";
 import { createCameraButton } from "./call-camera-button";
 import type { CallExtras, CallJob } from "./call-job";
 import { attachCallPreview } from "./call-local-preview";
 import { createCallNoiseControl } from "./call-noise-control";
 import { bindCallPlayback } from "./call-playback";
-import type { CallMode } from "./call-records";
 import { awaitCallRecovery } from "./call-recovery-media-gate";
 import { createSpeakerButton } from "./call-speaker-button";
 import { bindCallTrackControl } from "./call-track-control";

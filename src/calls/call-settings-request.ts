@@ -1,7 +1,7 @@
 import type { Api } from "../app/app";
 import { withDeadline } from "../kit/deadline";
 import { isRecord } from "../kit/records";
-import type { CallConfig } from "./call-records";
+import type { CallConfig } from "../model/call-records";
 
 export interface CallSettingsOptions {
   api: Api;

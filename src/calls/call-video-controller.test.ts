@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from "vitest";
+import type { CallMode, CallRecord, CallVideoUpgrade } from "../model/call-records";
 import type { CallJob } from "./call-job";
-import type { CallMode, CallRecord, CallVideoUpgrade } from "./call-records";
 import { createCallVideoController, type VideoControllerOptions } from "./call-video-controller";
 import type { CallVideoTransition } from "./call-video-transition";
 

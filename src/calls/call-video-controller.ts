@@ -1,8 +1,9 @@
 import { reportFault, unheard } from "../kit/faults";
 import { messageOf, statusOf } from "../kit/records";
 import { serverNow } from "../kit/server-time";
+import type { CallDescription, CallRecord, CallVideoUpgrade } from "../model/call-records";
+import { videoQuestionMs } from "../model/call-times";
 import type { CallJob, CallVideoPhase } from "./call-job";
-import type { CallDescription, CallRecord, CallVideoUpgrade } from "./call-records";
 import { type CallVideoTransition, createCallVideoTransition } from "./call-video-transition";
 
 export interface VideoControllerOptions {
@@ -47,8 +48,6 @@ class NativeRefusal extends Error {}
 /** The call or the invitation has changed while a step was waiting. */
 class Outdated extends Error {}
 
-/** How long an invitation stays open, also for the service. */
-const questionMs = 30_000;
 const mostNativeFailures = 3;
 const refused: CallVideoUpgrade["status"][] = ["rejected", "cancelled", "aborted", "expired"];
 
@@ -92,7 +91,7 @@ export function createCallVideoController({
    */
   function deadlineOf(expires: number): number {
     const left = expires - clock();
-    return clock() + (left > 0 && left < questionMs ? left : questionMs);
+    return clock() + (left > 0 && left < videoQuestionMs ? left : videoQuestionMs);
   }
 
   function beginOperation(id: string, kind: Operation["kind"], expires: number): Operation {
@@ -299,13 +298,13 @@ export function createCallVideoController({
     async request(): Promise<boolean> {
       if (!isOpen() || current || isBusy || job.mode !== "audio") return false;
       isBusy = true;
-      const operation = beginOperation(makeId(), "local", clock() + questionMs);
+      const operation = beginOperation(makeId(), "local", clock() + videoQuestionMs);
       try {
         onStatus("Подготавливаем камеру…");
         operation.media = openMedia();
         operation.own = await awaitStep(operation, operation.media.offer());
         // the time that the camera took to open doesn't count
-        operation.expires = clock() + questionMs;
+        operation.expires = clock() + videoQuestionMs;
         const record = await publish(operation);
         operation.expires = deadlineOf(record.videoUpgrade?.expires ?? operation.expires);
         onStatus("Ожидаем согласия собеседника на видео…");

@@ -1,5 +1,5 @@
 import { elementOf, html } from "../kit/html";
-import type { CallMode } from "./call-records";
+import type { CallMode } from "../model/call-records";
 
 export interface CallVideoLayoutOptions {
   dialog: HTMLDialogElement;

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test } from "vitest";
-import type { CallDescription } from "./call-records";
+import type { CallDescription } from "../model/call-records";
 import { createCallVideoTransition, keepPicturePlace, type VideoTransitionOptions } from "./call-video-transition";
 
 const sound = () => new MediaStreamAudioDestinationNode(new AudioContext()).stream;

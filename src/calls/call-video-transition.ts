@@ -1,9 +1,9 @@
 import { unheard } from "../kit/faults";
 import { isRecord } from "../kit/records";
 import { releaseStream } from "../media/camera";
+import type { CallDescription } from "../model/call-records";
 import { waitForCallIce } from "./call-ice";
 import { requestCallMedia } from "./call-media-request";
-import type { CallDescription } from "./call-records";
 
 export interface VideoTransitionOptions {
   /** The connection of the running call. */

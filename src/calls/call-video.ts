@@ -1,7 +1,7 @@
 import { elementOf, html } from "../kit/html";
 import { serverNow } from "../kit/server-time";
+import type { CallRecord } from "../model/call-records";
 import type { CallContext, CallExtras, CallJob } from "./call-job";
-import type { CallRecord } from "./call-records";
 import type { CallRing } from "./call-ring";
 import type { CallScreen } from "./call-screen";
 import { createCallVideoController, type VideoControllerOptions } from "./call-video-controller";

@@ -13,6 +13,7 @@ import { createLifetime } from "../kit/lifetime";
 import { sameData } from "../kit/same-data";
 import { loading } from "../kit/screen-parts";
 import { createTickets } from "../kit/ticket";
+import type { CallStatus } from "../model/call-records";
 import { type CallContactList, mountCallContactList } from "./call-contact-list";
 import { type CallContact, callContacts } from "./call-contacts";
 import { callIcon } from "./call-icons";
@@ -27,7 +28,7 @@ const statuses: Record<string, string> = {
   missed: "Пропущен",
   rejected: "Отклонён",
   ended: "Завершён",
-};
+} satisfies Record<CallStatus, string>;
 
 const avatar = (peer: string, name: string): Markup =>
   html`<span class="avatar" data-peer-avatar="${peer}" aria-hidden="true">${initials(name)}</span>`;

@@ -1,6 +1,6 @@
 import { untilAborted, withDeadline } from "../kit/deadline";
 import { isAbort, statusOf } from "../kit/records";
-import type { CallDescription, RestartState } from "./call-records";
+import type { CallDescription, RestartState } from "../model/call-records";
 import { createAnsweringSide, createOfferingSide, isDown, type RecoveryTools } from "./call-recovery-sides";
 import { createRestartLifecycle, type RestartOperation } from "./demo-restart-lifecycle";
 import { createDemoRestartPeer, RestartExpiredError, type RestartPeerOptions } from "./demo-restart-peer";

@@ -1,5 +1,5 @@
 import { isRecord } from "../kit/records";
-import type { CallDescription, RestartState } from "./call-records";
+import type { CallDescription, RestartState } from "../model/call-records";
 
 /**
  * The service's side of renegotiating a broken call. Only the caller makes offers, so that two never cross, and each

@@ -1,5 +1,5 @@
 import { isAbort, statusOf } from "../kit/records";
-import type { CallDescription, RestartState } from "./call-records";
+import type { CallDescription, RestartState } from "../model/call-records";
 
 interface Step {
   signal?: AbortSignal;

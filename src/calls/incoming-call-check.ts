@@ -2,7 +2,7 @@ import type { Api } from "../app/app";
 import { withDeadline } from "../kit/deadline";
 import { isRecord } from "../kit/records";
 import { readFailed } from "../kit/request-json";
-import type { CallMode, CallRecord } from "./call-records";
+import type { CallMode, CallRecord } from "../model/call-records";
 
 /** Reads the list of calls out of a reply. One without a list says nothing about the calls, so it fails. */
 export function callsOf(reply: unknown): CallRecord[] {

@@ -1,10 +1,10 @@
 import { reportFault, unheard } from "../kit/faults";
 import { html } from "../kit/html";
 import { messageOf, statusOf } from "../kit/records";
+import type { CallConfig, CallRecord } from "../model/call-records";
 import { confirmCallAccept } from "./call-accept-recovery";
 import type { CallCore } from "./call-core";
 import type { CallJob } from "./call-job";
-import type { CallConfig, CallRecord } from "./call-records";
 import { confirmCallReject } from "./call-reject-confirmation";
 import { mountCallReplyPanel } from "./call-reply-panel";
 import { callTitle } from "./call-screen";

@@ -1,7 +1,7 @@
 import { isRecord } from "../kit/records";
 import { sameData } from "../kit/same-data";
 import { createTickets } from "../kit/ticket";
-import type { CallMode } from "./call-records";
+import type { CallMode } from "../model/call-records";
 
 /** A call that nobody has answered on any device of the user. */
 export interface MissedCall {

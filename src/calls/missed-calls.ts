@@ -2,7 +2,8 @@ import type { App } from "../app/app";
 import { announce } from "../kit/announce";
 import { reportFault, unheard } from "../kit/faults";
 import { messageOf } from "../kit/records";
-import type { CallMode } from "./call-records";
+import type { CallMode } from "../model/call-records";
+import { longestRingMs } from "../model/call-times";
 import { createMissedCallState, type MissedCall, type MissedCallSnapshot, refreshMs } from "./missed-call-state";
 
 interface MissedCallCallbackOptions {
@@ -60,7 +61,7 @@ function showCount({ unread }: MissedCallSnapshot): void {
 }
 
 /** Longer than any call can ring. */
-const ringMs = 70_000;
+const ringMs = longestRingMs + 5000;
 
 /**
  * Whether the page of calls shows this call right now. That page knows only when a call began, so the times are

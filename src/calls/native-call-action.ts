@@ -3,7 +3,7 @@ import { unheard } from "../kit/faults";
 import { isId } from "../kit/ids";
 import { askDevice, askDeviceRecord } from "../kit/native-device";
 import { isRecord } from "../kit/records";
-import type { CallMode, CallRecord } from "./call-records";
+import type { CallMode, CallRecord } from "../model/call-records";
 import { CallGone, readIncomingCall } from "./incoming-call-check";
 
 /** A press on a button of the phone's own notification of a call. */

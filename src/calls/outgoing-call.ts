@@ -1,8 +1,8 @@
 import { orElse } from "../kit/faults";
 import { isRecord, statusOf } from "../kit/records";
+import type { CallMode } from "../model/call-records";
 import type { CallCore } from "./call-core";
 import type { CallJob } from "./call-job";
-import type { CallMode } from "./call-records";
 import { callsOf } from "./incoming-call-check";
 
 export interface CallTarget {

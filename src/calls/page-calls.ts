@@ -1,9 +1,9 @@
 import type { App } from "../app/app";
 import type { ButtonAction } from "../app/button-actions";
 import { onDemand } from "../kit/on-demand";
+import type { CallMode } from "../model/call-records";
 import { isPageOffline, isReachable } from "../offline/connectivity";
 import * as offlineStore from "../store/offline-store";
-import type { CallMode } from "./call-records";
 import { createCallReplySender } from "./call-reply-sender";
 import { type CallEngineOptions, setupCalls } from "./calls";
 

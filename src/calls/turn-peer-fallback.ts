@@ -1,6 +1,6 @@
 import { reportFault } from "../kit/faults";
 import { isAbort, statusOf } from "../kit/records";
-import type { CallConfig } from "./call-records";
+import type { CallConfig } from "../model/call-records";
 import { createTurnRoutePlan, type TurnRoutePlan } from "./turn-route-plan";
 
 interface Attempt {

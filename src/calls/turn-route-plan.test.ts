@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { CallConfig } from "./call-records";
+import type { CallConfig } from "../model/call-records";
 import { createTurnRoutePlan } from "./turn-route-plan";
 
 const entry = { username: "u", credential: "c" };

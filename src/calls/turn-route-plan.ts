@@ -1,5 +1,5 @@
 import { isRecord } from "../kit/records";
-import type { CallConfig } from "./call-records";
+import type { CallConfig } from "../model/call-records";
 
 /** One transport of one relay. */
 interface TurnRoute {

@@ -1,5 +1,5 @@
-import type { CallMode } from "../calls/call-records";
 import { onDemand } from "../kit/on-demand";
+import type { CallMode } from "../model/call-records";
 import type { ContactsPage } from "./contacts-page";
 import { createPageMessages, type PageMessages } from "./page-messages";
 

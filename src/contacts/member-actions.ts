@@ -1,10 +1,10 @@
-import type { CallMode } from "../calls/call-records";
 import { onFileChosen } from "../kit/chosen-file";
 import { unheard } from "../kit/faults";
 import { elementOf, html } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { onDemand } from "../kit/on-demand";
 import { messageOf } from "../kit/records";
+import type { CallMode } from "../model/call-records";
 import type { AddressBookContact, AddressBookMatch } from "./address-book";
 import { createContactCalls } from "./contact-calls";
 import type { ContactActions } from "./contact-menu";

@@ -1,8 +1,8 @@
-import type { CallMode } from "../calls/call-records";
 import type { MissedCall } from "../calls/missed-call-state";
 import { seenRows, type ThreadSight } from "../chats/thread-read-visibility";
 import { date } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
+import type { CallMode } from "../model/call-records";
 
 /** A missed call among the messages. */
 export interface MissedCallCard {

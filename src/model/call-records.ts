@@ -1,6 +1,11 @@
 /** Call records as the service sends them. */
 
-export type CallMode = "audio" | "video";
+export const callModes = ["audio", "video"] as const;
+export type CallMode = (typeof callModes)[number];
+
+/** "active" once any device of the callee has accepted; the last three are over. */
+export const callStatuses = ["ringing", "active", "rejected", "missed", "ended"] as const;
+export type CallStatus = (typeof callStatuses)[number];
 
 /** A complete description: it already lists every network address. */
 export interface CallDescription {
@@ -23,8 +28,7 @@ export interface CallRecord {
   id: string;
   caller: string;
   callee: string;
-  /** "active" once any device of the callee has accepted; the last three are over. */
-  status: "ringing" | "active" | "rejected" | "missed" | "ended";
+  status: CallStatus;
   mode?: CallMode;
   /** The name of the other person. */
   name: string;
