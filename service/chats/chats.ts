@@ -1,10 +1,12 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
 import { voiceMessage } from "../../src/model/attachment-names";
+import { memberships } from "../../src/model/communities";
 import { endedRevision, goesOnFrom, joinRevisions } from "../../src/model/draft-revision";
 import { longestMessage } from "../../src/model/longest-texts";
 import { haveVisit, visitTitle } from "../beauty/beauty-booking";
 import { choiceOf, readBody, textOf } from "../body";
+import { oneOf } from "../database";
 import { isAnswered, isOffered } from "../market/listings";
 import { acceptedFrom, isBlocked } from "../privacy";
 import { Refusal } from "../refusal";
@@ -45,7 +47,7 @@ export const tables = `
   create table if not exists members (
     chat text not null references chats (id) on delete cascade,
     account text not null references accounts (id) on delete cascade,
-    status text not null default 'accepted' check (status in ('accepted', 'pending', 'rejected', 'invited')),
+    status text not null default 'accepted' ${oneOf("status", [...memberships, "invited"])},
     note text not null default '',
     inviter text,
     -- when the member's access ends

@@ -1,10 +1,13 @@
 import type { Hono } from "hono";
 import { cutText } from "../../src/kit/cut-text";
 import { previewName } from "../../src/model/attachment-names";
+import type { ChannelPostActions } from "../../src/model/chat-records";
+import { type PostLane, postLanes } from "../../src/model/communities";
 import { longestMessage } from "../../src/model/longest-texts";
 import { idOf, neededText, readBody, textOf } from "../body";
 import { type Chat, openChat } from "../chats/chats";
 import { isVisible } from "../chats/inbox";
+import { oneOf } from "../database";
 import { once } from "../once";
 import { isBlocked } from "../privacy";
 import { Refusal } from "../refusal";
@@ -30,19 +33,11 @@ export const tables = `
   create table if not exists channel_comments (
     number integer primary key,
     post text not null references channel_posts (post) on delete cascade,
-    lane text not null check (lane in ('comments', 'discussion', 'questions')),
+    lane text not null ${oneOf("lane", postLanes)},
     author text not null references accounts (id),
     body text not null
   );
   create index if not exists channel_comments_post on channel_comments (post, lane, number);`;
-
-interface Buttons {
-  comments: boolean;
-  discuss: boolean;
-  question: boolean;
-  direct: boolean;
-  pollId: string | null;
-}
 
 interface Row {
   post: string;
@@ -65,12 +60,14 @@ interface Post {
 }
 
 /** The button that opens each section. */
-const lanes = { comments: "comments", discussion: "discuss", questions: "question" } as const;
-type Lane = keyof typeof lanes;
+const lanes = { comments: "comments", discussion: "discuss", questions: "question" } as const satisfies Record<
+  PostLane,
+  keyof ChannelPostActions
+>;
 
 const pageSize = 30;
 
-const buttonsOf = (row: Row | undefined): Buttons => ({
+const buttonsOf = (row: Row | undefined): ChannelPostActions => ({
   comments: row?.comments === 1,
   discuss: row?.discuss === 1,
   question: row?.question === 1,
@@ -112,7 +109,7 @@ export function postActions(
   };
 }
 
-export function addComment({ run }: Service, post: string, lane: Lane, author: string, body: string): void {
+export function addComment({ run }: Service, post: string, lane: PostLane, author: string, body: string): void {
   run("insert into channel_comments (post, lane, author, body) values (?, ?, ?, ?)", post, lane, author, body);
   run(`update channel_posts set ${lane}_count = ${lane}_count + 1 where post = ?`, post);
 }
@@ -130,7 +127,11 @@ export function routes(app: Hono<Env>, service: Service): void {
   const { one, all, run, now } = service;
 
   /** Finds the post for somebody who can read its channel. */
-  function openPost(account: string, group: unknown, id: unknown): { chat: Chat; post: Post; buttons: Buttons } {
+  function openPost(
+    account: string,
+    group: unknown,
+    id: unknown,
+  ): { chat: Chat; post: Post; buttons: ChannelPostActions } {
     const chat = openChat(service, account, "group", group);
     const post = one<Post>(
       `select messages.id, sender, body, files.name as media_name, files.mime as media_mime
@@ -173,7 +174,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     });
   });
 
-  function readButtons(value: unknown, chat: Chat, account: string): Buttons {
+  function readButtons(value: unknown, chat: Chat, account: string): ChannelPostActions {
     const wrong = () => new Refusal(400, "Неверные кнопки публикации.");
     const { comments, discuss, question, direct, pollId } = (value ?? {}) as Record<string, unknown>;
     const flag = (button: unknown): boolean => {
@@ -211,13 +212,13 @@ export function routes(app: Hono<Env>, service: Service): void {
     return context.json({ group: chat.id, post: post.id, actions, ...actions });
   });
 
-  function openLane(account: string, group: unknown, id: unknown, lane: Lane): Post {
+  function openLane(account: string, group: unknown, id: unknown, lane: PostLane): Post {
     const { post, buttons } = openPost(account, group, id);
     if (!buttons[lanes[lane]]) throw new Refusal(403, "Владелец канала закрыл это обсуждение.");
     return post;
   }
 
-  for (const lane of Object.keys(lanes) as Lane[]) {
+  for (const lane of postLanes) {
     const path = `/api/channel-posts/${lane}`;
 
     // the newest entries come first, and older ones page by page

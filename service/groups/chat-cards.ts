@@ -1,7 +1,9 @@
 import type { Hono } from "hono";
+import { type CardName, cardNames } from "../../src/model/conversation-cards";
 import { idOf, readBody, textOf } from "../body";
 import { addMessage, type Chat, openChat } from "../chats/chats";
 import { isVisible, needShown } from "../chats/inbox";
+import { oneOf } from "../database";
 import { once } from "../once";
 import { Refusal } from "../refusal";
 import { insertRow, type Service } from "../service";
@@ -14,12 +16,10 @@ import type { Env } from "../session";
 export const tables = `
   create table if not exists card_changes (
     chat text not null references chats (id) on delete cascade,
-    kind text not null check (kind in ('polls', 'events', 'places')),
+    kind text not null ${oneOf("kind", cardNames)},
     revision integer not null,
     primary key (chat, kind)
   ) without rowid;`;
-
-export type CardKind = "polls" | "events" | "places";
 
 /** The most cards in one list. Older ones are read one by one when somebody scrolls to them. */
 const mostListed = 100;
@@ -81,7 +81,7 @@ export function clearCards({ run, now }: Service, table: string): void {
 }
 
 /** Call this after every change that readers would notice on a card. */
-export function countCard({ run }: Service, chat: string, kind: CardKind): void {
+export function countCard({ run }: Service, chat: string, kind: CardName): void {
   run(
     `insert into card_changes (chat, kind, revision) values (?, ?, 1)
      on conflict (chat, kind) do update set revision = revision + 1`,
@@ -98,7 +98,7 @@ export function cardsOf({ all }: Service, chat: string): Record<string, number> 
 
 export interface CardRoutes<Row> {
   path: string;
-  kind: CardKind;
+  kind: CardName;
   table: string;
   /** The text for a card that no longer exists. */
   missing: string;

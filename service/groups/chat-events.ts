@@ -1,7 +1,9 @@
 import type { Hono } from "hono";
 import { chatEventPrefix, chatEventRule } from "../../src/groups/chat-event-rule";
+import { eventAnswers } from "../../src/model/conversation-cards";
 import { choiceOf, lastTime, textOf } from "../body";
 import { needShortEvent } from "../calendar/calendar";
+import { oneOf } from "../database";
 import { Refusal } from "../refusal";
 import type { Service } from "../service";
 import type { Env } from "../session";
@@ -23,7 +25,7 @@ export const tables = `
   create table if not exists event_answers (
     event text not null references chat_events (id) on delete cascade,
     account text not null references accounts (id) on delete cascade,
-    status text not null check (status in ('going', 'maybe', 'declined')),
+    status text not null ${oneOf("status", eventAnswers)},
     primary key (event, account)
   ) without rowid;`;
 
@@ -44,7 +46,6 @@ const inMoscow = new Intl.DateTimeFormat("ru", { dateStyle: "long", timeStyle: "
 const announcement = ({ title, starts_at, location }: Event): string =>
   [`${chatEventPrefix}${title}`, `${inMoscow.format(starts_at)} по Москве`, location].filter(Boolean).join("\n");
 
-const statuses = ["going", "maybe", "declined"] as const;
 const timeOf = (value: unknown): number => (Number.isSafeInteger(value) ? Number(value) : 0);
 
 export function routes(app: Hono<Env>, service: Service): void {
@@ -73,14 +74,14 @@ export function routes(app: Hono<Env>, service: Service): void {
         startsAt: event.starts_at,
         endsAt: event.ends_at,
         cancelled: event.cancelled === 1,
-        counts: Object.fromEntries(statuses.map((status) => [status, countOf(status)])),
+        counts: Object.fromEntries(eventAnswers.map((status) => [status, countOf(status)])),
         response: its.find(({ mine }) => mine === 1)?.status ?? null,
       };
     });
   }
 
   function respond({ id, cancelled, ends_at }: CardRow & Event, account: string, status: unknown): boolean {
-    const wanted = status === null ? null : choiceOf(status, statuses);
+    const wanted = status === null ? null : choiceOf(status, eventAnswers);
     const given = one<{ status: string }>(
       "select status from event_answers where event = ? and account = ?",
       id,

@@ -1,8 +1,10 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
+import { type TopicKind, topicKinds } from "../../src/model/communities";
 import { longestMessage } from "../../src/model/longest-texts";
 import { choiceOf, idOf, lastTime, neededText, readBody, textOf, wholeOf } from "../body";
 import { type Chat, openChat } from "../chats/chats";
+import { oneOf } from "../database";
 import { once } from "../once";
 import { Refusal } from "../refusal";
 import type { Service } from "../service";
@@ -17,7 +19,7 @@ export const tables = `
     id text primary key,
     chat text not null references chats (id) on delete cascade,
     title text not null,
-    kind text not null check (kind in ('materials', 'discussion')),
+    kind text not null ${oneOf("kind", topicKinds)},
     closed integer not null default 0,
     -- the discussion for questions about its materials
     comments_topic text references topics (id),
@@ -46,7 +48,7 @@ export const tables = `
 interface TopicRow {
   id: string;
   title: string;
-  kind: "materials" | "discussion";
+  kind: TopicKind;
   closed: number;
   comments_topic: string | null;
   restricted: number;
@@ -163,7 +165,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     const reply = once(service, { account, call: "topic", key: idOf(requestId), body: form }, () => {
       const group = openOwnGroup(account, form.group);
       const title = neededText(form.title, 120, "Название темы");
-      const kind = choiceOf(form.kind, ["materials", "discussion"]);
+      const kind = choiceOf(form.kind, topicKinds);
       const closed = form.closed === true ? 1 : 0;
       if (form.withDiscussion === true && kind !== "materials") {
         throw new Refusal(400, "Отдельное обсуждение бывает только у материалов.");

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
+import { groupAccesses, groupFormats } from "../../src/model/communities";
 import { longestMessage } from "../../src/model/longest-texts";
 import { choiceOf, idOf, neededText, pointOf, readBody, textOf } from "../body";
 import { openChat } from "../chats/chats";
@@ -125,8 +126,8 @@ export function routes(app: Hono<Env>, service: Service): void {
         owner: account,
         title: neededText(form.title, 120, "Название"),
         topic: neededText(form.topic, 100, "Тема"),
-        format: choiceOf(form.format, ["Чат", "Форум", "Канал"]),
-        access: choiceOf(form.access, ["open", "closed"]),
+        format: choiceOf(form.format, groupFormats),
+        access: choiceOf(form.access, groupAccesses),
         description: neededText(form.description, 2000, "Описание"),
         rules: textOf(form.rules, 2000).trim(),
         country: textOf(form.country, 100).trim(),

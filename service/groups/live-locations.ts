@@ -1,4 +1,5 @@
 import type { Hono } from "hono";
+import { sharingHours } from "../../src/model/conversation-cards";
 import { choiceOf, idOf, numberOf, readBody } from "../body";
 import { addMessage, openChat } from "../chats/chats";
 import { once } from "../once";
@@ -53,7 +54,6 @@ interface Place extends Point {
   updated: number;
 }
 
-const hoursToChoose = new Set([1, 2, 5, 8, 24]);
 const hourMs = 3_600_000;
 const noPoint: Point = { lat: null, lng: null, accuracy: null };
 
@@ -108,7 +108,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     const { account } = session;
     const id = idOf(form.id);
     const hours = numberOf(form.hours, 1, 24);
-    if (!hoursToChoose.has(hours)) throw new Refusal(400, "Выберите срок из списка.");
+    if (!sharingHours.some((one) => one === hours)) throw new Refusal(400, "Выберите срок из списка.");
     const point = readPoint(form);
     // the position is left out, because it differs with each try
     const body = { scope: form.scope, target: form.target, hours };

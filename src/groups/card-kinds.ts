@@ -1,5 +1,5 @@
 import { onDemand } from "../kit/on-demand";
-import type { CardRevisions } from "../model/chat-records";
+import type { CardName } from "../model/conversation-cards";
 import { type CardKind, type ChatCard, cardKind } from "./chat-card";
 import { type ChatEvent, isChatEvent } from "./chat-event-records";
 import { announcedBy, announcesEvent } from "./chat-event-rule";
@@ -10,7 +10,7 @@ import { isSharing, type ShownSharing, withOwnStops } from "./live-location-reco
 import { liveLocationCard, liveLocationChangesAt } from "./live-location-ui";
 import { readCards } from "./read-cards";
 
-export type CardKinds = Partial<Record<keyof CardRevisions, CardKind<ChatCard>>>;
+export type CardKinds = Partial<Record<CardName, CardKind<ChatCard>>>;
 
 /** The kinds of cards, by the names under which the history counts their revisions. */
 export const cardKinds: CardKinds = {

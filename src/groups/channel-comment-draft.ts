@@ -2,6 +2,7 @@ import type { FormVersion } from "../forms/form-draft";
 import { isId, uuid } from "../kit/ids";
 import { isOutOfRoom, isRecord, textOf } from "../kit/records";
 import { textDigest } from "../kit/text-digest";
+import { type PostLane, postLanes } from "../model/communities";
 import { longestMessage } from "../model/longest-texts";
 import { createTextDraftStore, DraftConflictError, type DraftDevice } from "../store/draft-store";
 import type { OfflineIdentity } from "../store/offline-store";
@@ -11,8 +12,6 @@ import * as offlineStore from "../store/offline-store";
  * The draft of a comment under a channel's post, saved on the device from the first letter on. After a lost answer the
  * same text is sent again under the same id; a changed text gets a new one.
  */
-
-export type PostLane = "comments" | "discussion" | "questions";
 
 export interface PostAddress {
   group: string;
@@ -26,8 +25,6 @@ interface ChannelCommentAttempt {
   /** The server has confirmed the comment. */
   acknowledged?: true;
 }
-
-const lanes: readonly PostLane[] = ["comments", "discussion", "questions"];
 
 const isName = (value: unknown): value is string =>
   typeof value === "string" && /^[^\u0000-\u001f\u007f]{1,100}$/.test(value);
@@ -44,7 +41,7 @@ export function createChannelCommentDrafts(
 ) {
   return {
     async open({ owner, epoch }: OfflineIdentity, { group, post }: PostAddress, lane: PostLane = "comments") {
-      if (!lanes.includes(lane)) throw new Error("Неверное обсуждение");
+      if (!postLanes.includes(lane)) throw new Error("Неверное обсуждение");
       if (!isName(group) || !isName(post)) throw new Error("Неверная публикация");
       const names = lane === "comments" ? [group, post] : [group, post, lane];
       const target = `channel-comment:${await textDigest(JSON.stringify(names))}`;

@@ -7,10 +7,11 @@ import { elementsOf, fill, html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { messageTextHtml } from "../kit/message-text";
 import { isOutOfRoom, isRecord, messageOf, textOf } from "../kit/records";
+import type { PostLane } from "../model/communities";
 import { longestMessage } from "../model/longest-texts";
 import { memberName } from "../model/person";
 import { DraftConflictError } from "../store/draft-store";
-import type { ChannelCommentDraft, ChannelCommentDrafts, PostLane } from "./channel-comment-draft";
+import type { ChannelCommentDraft, ChannelCommentDrafts } from "./channel-comment-draft";
 import type { PostView } from "./channel-post-view";
 
 const texts: Record<PostLane, { heading: string; send: string; field: string; sent: string }> = {

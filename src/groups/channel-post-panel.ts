@@ -8,6 +8,7 @@ import { createLifetime } from "../kit/lifetime";
 import { isRecord, messageOf, textOf } from "../kit/records";
 import { loading } from "../kit/screen-parts";
 import type { ChannelPostActions } from "../model/chat-records";
+import type { PostLane } from "../model/communities";
 import * as offlineStore from "../store/offline-store";
 import { createThreadOfflineAccess } from "../worker/thread-offline-access";
 import { openButtonsEditor } from "./channel-buttons-editor";
@@ -138,8 +139,7 @@ export async function mountChannelPostActions({
     tellStatus(said);
   }
 
-  const lane = (name: "comments" | "discussion" | "questions") => (view: PostView) =>
-    openLane(view, { lane: name, drafts, notice });
+  const lane = (name: PostLane) => (view: PostView) => openLane(view, { lane: name, drafts, notice });
   const buttons: { key: ActionKey; label: string; isOn: () => boolean; open: (view: PostView) => Promise<void> }[] = [
     { key: "comments", label: "Комментировать", isOn: () => actions.comments, open: lane("comments") },
     { key: "discuss", label: "Обсудить", isOn: () => actions.discuss, open: lane("discussion") },

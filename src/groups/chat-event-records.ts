@@ -1,7 +1,6 @@
 import { isRecord } from "../kit/records";
+import type { EventAnswer } from "../model/conversation-cards";
 import type { ChatCard } from "./chat-card";
-
-export type EventAnswer = "going" | "maybe" | "declined";
 
 export interface ChatEvent extends ChatCard {
   title: string;

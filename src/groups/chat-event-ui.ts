@@ -2,8 +2,9 @@ import { dateWithYear } from "../kit/formats";
 import { elementOf, html } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { serverNow } from "../kit/server-time";
+import { type EventAnswer, eventAnswers } from "../model/conversation-cards";
 import { createCardAction } from "./card-action";
-import type { ChatEvent, EventAnswer } from "./chat-event-records";
+import type { ChatEvent } from "./chat-event-records";
 
 export { chatEventCreateForm } from "./event-create-form";
 
@@ -17,11 +18,7 @@ export interface EventCardOptions {
   draw?: (changed: ChatEvent) => HTMLElement;
 }
 
-const answers: readonly [EventAnswer, string][] = [
-  ["going", "Пойду"],
-  ["maybe", "Возможно"],
-  ["declined", "Не пойду"],
-];
+const answers: Record<EventAnswer, string> = { going: "Пойду", maybe: "Возможно", declined: "Не пойду" };
 
 function stateOf({ cancelled }: ChatEvent, hasEnded: boolean, online: boolean): string {
   if (cancelled) return "Мероприятие отменено";
@@ -44,9 +41,9 @@ export function chatEventCard(event: ChatEvent, options: EventCardOptions): HTML
   const card = elementOf(
     html`<section class="chat-card chat-event-card${isOver && html` ended`}" data-guest tabindex="-1" aria-label="Мероприятие"><h2 dir="auto"><span class="glyph">▦ </span><span id="${name}">${title}</span></h2><p><span>${dateWithYear(startsAt)} —</span> <span>${dateWithYear(endsAt)}</span></p>${
       location && html`<p dir="auto">${location}</p>`
-    }${description && html`<p dir="auto">${description}</p>`}<p class="hint">${state}</p><div class="answers">${answers.map(
-      ([status, label]) =>
-        html`<button type="button" data-answer="${status}" aria-pressed="${response === status}" ${about}>${label}<span class="glyph"> · </span><b>${counts[status]}</b></button>`,
+    }${description && html`<p dir="auto">${description}</p>`}<p class="hint">${state}</p><div class="answers">${eventAnswers.map(
+      (status) =>
+        html`<button type="button" data-answer="${status}" aria-pressed="${response === status}" ${about}>${answers[status]}<span class="glyph"> · </span><b>${counts[status]}</b></button>`,
     )}</div><div class="chat-card-actions">${
       response && !isOver && html`<button type="button" data-withdraw ${about}>Отозвать ответ</button>`
     }${canCancel && !cancelled && html`<button class="danger" type="button" data-cancel ${about}>Отменить мероприятие</button>`}</div><p role="status"></p></section>`,

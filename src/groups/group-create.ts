@@ -7,6 +7,7 @@ import { openPanel } from "../forms/panel";
 import { html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { isRecord, messageOf } from "../kit/records";
+import { groupFormats } from "../model/communities";
 import { bindLocationFields, locationFields } from "../territory/location-fields";
 import { bindGroupCreateDraft, type GroupForm } from "./group-create-draft";
 import { bindGroupDraftVersions } from "./group-draft-versions";
@@ -21,7 +22,7 @@ const groupForm = (profile: OwnProfile | null): Markup => html`<form id="groupFo
   <input type="hidden" name="requestId" value="${uuid()}">
   <label>Название<input name="title" required maxlength="120" autocomplete="off"></label>
   <label>Тема / направление<input name="topic" required maxlength="100" autocomplete="off" placeholder="Косметология, автомобили, команда компании"></label>
-  <label>Формат<select name="format" autocomplete="off"><option>Чат</option><option>Форум</option><option>Канал</option></select></label>
+  <label>Формат<select name="format" autocomplete="off">${groupFormats.map((format) => html`<option>${format}</option>`)}</select></label>
   <label>Доступ<select name="access" autocomplete="off"><option value="closed">Закрытая — заявка и ручное одобрение</option><option value="open">Открытая — вступление без одобрения</option></select></label>
   <label>Описание<textarea name="description" required maxlength="2000" rows="3" autocomplete="off"></textarea></label>
   <label>Правила вступления и общения<textarea name="rules" maxlength="2000" rows="2" autocomplete="off" placeholder="Кого вы принимаете в группу"></textarea></label>

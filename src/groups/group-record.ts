@@ -1,9 +1,8 @@
 import { isRecord, textOf } from "../kit/records";
+import { type GroupAccess, type GroupFormat, groupFormats, type Membership, memberships } from "../model/communities";
 import { memberName } from "../model/person";
 
 /** Reads communities from the server's answers. */
-
-export type GroupFormat = "Чат" | "Форум" | "Канал";
 
 export interface GroupRecord {
   /** Also the id of the community's conversation. */
@@ -11,7 +10,7 @@ export interface GroupRecord {
   title: string;
   topic: string;
   format: GroupFormat;
-  access: "open" | "closed";
+  access: GroupAccess;
   description: string;
   rules: string;
   city: string;
@@ -21,18 +20,17 @@ export interface GroupRecord {
   /** The account id of the creator. */
   owner: string;
   /** The membership of the signed-in account; null when it has never asked to join. */
-  membership: "accepted" | "pending" | "rejected" | null;
+  membership: Membership | null;
   /** The access of this member has expired. */
   ended: boolean;
   /** A demo community, whose conversation is a page of its own. */
   demoOnly: boolean;
 }
 
-const formatOf = (value: unknown): GroupFormat => (value === "Форум" || value === "Канал" ? value : "Чат");
+const formatOf = (value: unknown): GroupFormat => groupFormats.find((format) => format === value) ?? "Чат";
 
 function readGroup(row: unknown): GroupRecord[] {
   if (!isRecord(row) || !textOf(row.id)) return [];
-  const { membership } = row;
   return [
     {
       id: textOf(row.id),
@@ -46,8 +44,7 @@ function readGroup(row: unknown): GroupRecord[] {
       district: textOf(row.district),
       author: textOf(row.author),
       owner: textOf(row.owner),
-      membership:
-        membership === "accepted" || membership === "pending" || membership === "rejected" ? membership : null,
+      membership: memberships.find((membership) => membership === row.membership) ?? null,
       ended: Boolean(row.ended),
       demoOnly: Boolean(row.demoOnly),
     },

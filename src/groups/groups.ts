@@ -10,10 +10,11 @@ import { statusOf } from "../kit/records";
 import { head, showEmpty } from "../kit/screen-parts";
 import { createTickets } from "../kit/ticket";
 import { type InboxRow, isInboxRow } from "../model/chat-records";
+import type { GroupFormat } from "../model/communities";
 import { createSearchScreen } from "../territory/search-screen";
 import { accessEnded, type Forum, type ForumPage, openForumPage, readForum } from "./forum-page";
 import { openGroupInfo } from "./group-info";
-import { type GroupFormat, type GroupRecord, readGroups } from "./group-record";
+import { type GroupRecord, readGroups } from "./group-record";
 import { openGroupRequests } from "./group-requests";
 import { openJoinPanel } from "./join-group";
 

@@ -4,6 +4,7 @@ import { elementOf, html } from "../kit/html";
 import { messageOf } from "../kit/records";
 import { serverNow } from "../kit/server-time";
 import { isMapPoint, mapLink } from "../media/map-point";
+import { sharingHours } from "../model/conversation-cards";
 import { createCardAction } from "./card-action";
 import type { LiveLocationSharing, ShownSharing } from "./live-location-records";
 
@@ -86,7 +87,7 @@ export function liveLocationCreateForm({
   isCurrent = () => true,
 }: LiveLocationFormOptions): HTMLFormElement {
   const form = elementOf(html`<form>
-    <label>Как долго делиться геопозицией<select name="hours">${[1, 2, 5, 8, 24].map(
+    <label>Как долго делиться геопозицией<select name="hours">${sharingHours.map(
       (hours) => html`<option value="${hours}">${hours} ч</option>`,
     )}</select></label>
     <p class="hint">Участники этой переписки будут видеть последнюю полученную точку до остановки или окончания срока. На этом этапе передача работает при открытом QUILBA; при блокировке телефона или закрытии приложения обновления могут приостанавливаться.</p>

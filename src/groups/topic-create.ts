@@ -1,11 +1,12 @@
 import { isRecord } from "../kit/records";
+import type { TopicKind } from "../model/communities";
 import { type ComposeOptions, openDemoGroupCompose } from "./demo-group-compose";
 
 /** The draft of a new topic. It is stored like the draft of a message, whose id becomes that of the request. */
 
 export interface TopicInput {
   title: string;
-  kind: "materials" | "discussion";
+  kind: TopicKind;
   /** Only the owner can write in the topic. */
   closed: boolean;
   /** Also creates a topic for the questions about these materials. */

@@ -1,4 +1,5 @@
 import { isRecord, textOf } from "../kit/records";
+import type { TopicKind } from "../model/communities";
 import type { TopicCall } from "./topic-access-transport";
 
 /** A group's topics as the server gives them to one member. */
@@ -16,7 +17,7 @@ export interface TopicAccess {
 export interface GroupTopic {
   id: string;
   title: string;
-  kind: "materials" | "discussion";
+  kind: TopicKind;
   /** Members can only read the topic. */
   closed: boolean;
   /** The topic for questions about these materials. */

@@ -4,23 +4,25 @@ import { elementOf, html, type Markup } from "../kit/html";
 import { isRecord, messageOf, textOf } from "../kit/records";
 import { createTextSearch, foldText } from "../kit/search-text";
 import type { InboxRow } from "../model/chat-records";
+import {
+  type GroupAccess,
+  type GroupFormat,
+  groupAccesses,
+  groupFormats,
+  type Membership,
+  memberships,
+} from "../model/communities";
 
 /** Communities of the public catalogue, as the search of the chat list offers them: to join, or to apply. */
-
-const formats = ["Чат", "Форум", "Канал"] as const;
-const accesses = ["open", "closed"] as const;
-const memberships = ["accepted", "pending", "rejected"] as const;
-
-type Membership = (typeof memberships)[number] | null;
 
 export interface CatalogMatch {
   id: string;
   title: string;
   description: string;
   rules: string;
-  format: (typeof formats)[number];
-  access: (typeof accesses)[number];
-  membership: Membership;
+  format: GroupFormat;
+  access: GroupAccess;
+  membership: Membership | null;
 }
 
 export function catalogMembershipCaption({ membership, access }: Pick<CatalogMatch, "membership" | "access">): string {
@@ -38,8 +40,8 @@ export function catalogMembershipCaption({ membership, access }: Pick<CatalogMat
 
 function readMatch(row: unknown, isFound: (text: string) => boolean): CatalogMatch | null {
   if (!isRecord(row) || typeof row.id !== "string" || !row.id || !textOf(row.title).trim()) return null;
-  const format = formats.find((one) => one === row.format);
-  const access = accesses.find((one) => one === row.access);
+  const format = groupFormats.find((one) => one === row.format);
+  const access = groupAccesses.find((one) => one === row.access);
   const isMeant = isFound(foldText([row.title, row.topic, row.description].map(textOf).join("\n")));
   if (!format || !access || !isMeant) return null;
   const [title, description, rules] = [textOf(row.title), textOf(row.description), textOf(row.rules)];
@@ -91,7 +93,7 @@ export interface CatalogEntryOptions {
   isCurrent: () => boolean;
   needProfile: (wish: () => Promise<void>) => boolean;
   /** What the server says about the membership now. */
-  onMembership: (membership: Membership) => void;
+  onMembership: (membership: Membership | null) => void;
   /**
    * Called when the account may open the conversation. `close` closes the dialog, and is false when it isn't shown any more.
    * `isWanted` stands for `isCurrent` when a profile was filled in meanwhile, which ends the search.

@@ -1,5 +1,7 @@
 import { isRecord } from "../kit/records";
 import type { ChatScope } from "./chat-address";
+import type { PostLane } from "./communities";
+import type { CardName } from "./conversation-cards";
 
 /** The server sends yes and no as numbers or as booleans. */
 export type Flag = 0 | 1 | boolean;
@@ -68,7 +70,7 @@ export interface ChannelPostActions {
 }
 
 /** How many texts readers have written under a post. */
-export type PostCounts = Record<"comments" | "discussion" | "questions", number>;
+export type PostCounts = Record<PostLane, number>;
 
 export interface ChatMessage {
   id: string;
@@ -112,7 +114,7 @@ export interface ThreadWindow {
 }
 
 /** How often the cards of a conversation have changed, by kind. Kinds without cards are missing. */
-export type CardRevisions = Partial<Record<"polls" | "events" | "places", number>>;
+export type CardRevisions = Partial<Record<CardName, number>>;
 
 export interface ThreadPage {
   messages: ChatMessage[];

@@ -1,6 +1,7 @@
 import { isId } from "../kit/ids";
 import { isRecord } from "../kit/records";
 import type { ChatAddress } from "../model/chat-address";
+import { sharingHours } from "../model/conversation-cards";
 
 /**
  * The places that this account shares from this device, and the sharings that it has asked to stop. All windows write
@@ -23,14 +24,13 @@ export interface LiveLocationSession extends ChatAddress {
 }
 
 const statuses: unknown[] = ["creating", "tracking", "stop-pending", "stopped"];
-const hoursToChoose: unknown[] = [1, 2, 5, 8, 24];
 
 export const isLiveSession = (value: unknown): value is LiveLocationSession =>
   isRecord(value) &&
   isId(value.id) &&
   isId(value.target) &&
   (value.scope === "chat" || value.scope === "group") &&
-  hoursToChoose.includes(value.hours) &&
+  sharingHours.some((hours) => hours === value.hours) &&
   Number.isSafeInteger(value.endsAt) &&
   Number.isSafeInteger(value.sequence) &&
   Number(value.sequence) >= 0 &&
