@@ -1,6 +1,7 @@
 import { closeFromOutside, openDialog } from "../kit/dialogs";
 import { fill, html } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
+import { partsOf } from "../kit/parts";
 import { bindAttachmentCaptureLifecycle } from "../media/demo-attachment-capture-lifecycle";
 import { showAvatarCamera } from "./avatar-shot";
 import { showSymbolAvatar } from "./symbol-avatar";
@@ -36,7 +37,7 @@ export function chooseAvatarSource(field: HTMLInputElement, owner: Lifetime): vo
   if (owner.ended) return;
   const dialog = openDialog(dialogMarkup);
   const life = createLifetime();
-  const part = (selector: string) => dialog.querySelector(selector) as HTMLElement;
+  const part = partsOf(dialog);
   const view = part("[data-view]");
   const tell = (text: string) => {
     part("[role=status]").textContent = text;

@@ -10,6 +10,7 @@ import { orElse } from "../kit/faults";
 import { type FreshReadOptions, readFresh } from "../kit/fresh-read";
 import { elementOf, html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
+import { partsOf } from "../kit/parts";
 import { isRecord, messageOf, statusOf, textOf } from "../kit/records";
 import { readFailed } from "../kit/request-json";
 import { emptyTerritory, readTerritories } from "../territory/profile-territories";
@@ -76,7 +77,7 @@ export async function openProfileForm(options: ProfileFormOptions, wanted = ""):
   );
 
   const form = dialog.querySelector("#profileForm") as HTMLFormElement;
-  const part = <Kind extends Element>(selector: string) => form.querySelector(selector) as Kind;
+  const part = partsOf(form);
   const panel = mountProfileIdentityPanel(form, {
     owner,
     name: profile.name ?? "",
@@ -96,9 +97,9 @@ export async function openProfileForm(options: ProfileFormOptions, wanted = ""):
   followAdultAge(app, life, (isAdult) => {
     dating.hidden = dating.disabled = !isAdult;
   });
-  part<HTMLElement>("#addTerritory").onclick = () => territories.add(emptyTerritory);
+  part("#addTerritory").onclick = () => territories.add(emptyTerritory);
 
-  part<HTMLElement>("[data-share-my-nick]").onclick = async () => {
+  part("[data-share-my-nick]").onclick = async () => {
     const nickname = part<HTMLInputElement>('[name="nickname"]').value.trim().replace(/^@/, "");
     if (!nickname || nickname.toLowerCase() !== identity.nickname) {
       return app.notice("Сначала сохраните профиль с этим ником");
@@ -108,7 +109,7 @@ export async function openProfileForm(options: ProfileFormOptions, wanted = ""):
 
   const policy = part<HTMLSelectElement>('[name="invite_policy"]');
   const drawChoices = () => {
-    part<HTMLElement>("#inviteChoices").hidden = policy.value !== "selected";
+    part("#inviteChoices").hidden = policy.value !== "selected";
   };
   policy.onchange = drawChoices;
   drawChoices();

@@ -11,6 +11,7 @@ import { date, dateWithYear, dayName } from "../kit/formats";
 import { elementOf, html, type Markup } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { localDay } from "../kit/local-time";
+import { partsOf } from "../kit/parts";
 import { isRecord } from "../kit/records";
 import { createRounds } from "../kit/rounds";
 import { keepSame } from "../kit/same-data";
@@ -88,7 +89,7 @@ export function openCalendarPage(app: App, place = 0) {
   const { api, main, notice } = app;
   const life = createLifetime();
   const root = elementOf(page);
-  const part = <Kind extends HTMLElement>(selector: string) => root.querySelector(selector) as Kind;
+  const part = partsOf(root);
   const box = part<HTMLInputElement>("[name=enabled]");
   let entries: readonly CalendarEntry[] | undefined;
   let isReminded: boolean | undefined;

@@ -4,6 +4,7 @@ import { reportFault, unheard } from "../kit/faults";
 import { html } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { isCallInProgress } from "../kit/media-in-use";
+import { partsOf } from "../kit/parts";
 import { isRecord, messageOf } from "../kit/records";
 import { releaseStream } from "../media/camera";
 import { type MediaKind, mediaPermissionMessage } from "../media/media-access";
@@ -77,7 +78,7 @@ export async function callDeviceTest(): Promise<void> {
     <button class="secondary" type="button" data-settings>Настройки разрешений</button>
     <button type="button" data-close aria-label="Закрыть">Закрыть</button>
   </dialog>`);
-  const part = <Kind extends HTMLElement>(selector: string) => dialog.querySelector(selector) as Kind;
+  const part = partsOf(dialog);
   const [video, meter] = [part<HTMLVideoElement>("video"), part<HTMLMeterElement>("meter")];
   const [status, settings] = [part("[data-status]"), part<HTMLButtonElement>("[data-settings]")];
   // markup alone doesn't silence a video that is made by a script

@@ -1,5 +1,6 @@
 import { unheard } from "../kit/faults";
 import { elementOf, html } from "../kit/html";
+import { partsOf } from "../kit/parts";
 import { messageOf } from "../kit/records";
 import { longestMessage } from "../model/longest-texts";
 import type { CallReplyReceipt } from "./call-reply-sender";
@@ -35,7 +36,7 @@ export function mountCallReplyPanel(options: CallReplyPanelOptions): { panel: HT
     <button class="primary" type="button">Отправить сообщение и отклонить звонок</button>
     <button class="secondary" type="button">Вернуться к звонку</button>
   </section>`);
-  const part = <Kind extends HTMLElement>(selector: string) => panel.querySelector(selector) as Kind;
+  const part = partsOf(panel);
   const answers = panel.querySelectorAll<HTMLButtonElement>("[data-ready-answer]");
   const input = part<HTMLTextAreaElement>("textarea");
   const status = part("[role=status]");

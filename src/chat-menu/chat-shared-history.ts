@@ -3,6 +3,7 @@ import type { OpenThread } from "../chats/open-thread";
 import { counted } from "../kit/formats";
 import { html } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
+import { partsOf } from "../kit/parts";
 import { messageOf } from "../kit/records";
 import {
   type ArchiveTab,
@@ -46,7 +47,7 @@ function statusOfHistory(history: HistoryCollection): string {
 export async function chatSharedHistory(app: App, thread: OpenThread): Promise<void> {
   const { address } = thread;
   const dialog = app.modal("Медиа, ссылки и документы", frame);
-  const part = <Kind extends HTMLElement>(selector: string) => dialog.querySelector(selector) as Kind;
+  const part = partsOf(dialog);
   const [status, strip, months] = [part("[role=status]"), part(".chat-filters"), part(".chat-archive > div")];
   const field = part<HTMLInputElement>(".inbox-search > input");
   const nothing = part(".chat-archive > .hint");

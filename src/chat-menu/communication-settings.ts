@@ -2,6 +2,7 @@ import type { Api, App } from "../app/app";
 import { createChanges } from "../forms/changes";
 import { openDialog } from "../kit/dialogs";
 import { html } from "../kit/html";
+import { partsOf } from "../kit/parts";
 import { isRecord, messageOf } from "../kit/records";
 import { failureText } from "../kit/request-json";
 
@@ -61,7 +62,7 @@ export async function openCommunicationSettings({
   onSaved,
 }: CommunicationSettingsOptions): Promise<HTMLDialogElement | undefined> {
   const dialog = openDialog(dialogMarkup(peer === "*"));
-  const part = <Kind extends HTMLElement>(selector: string) => dialog.querySelector(selector) as Kind;
+  const part = partsOf(dialog);
   const [calls, voice] = [part<HTMLInputElement>("[name=calls]"), part<HTMLInputElement>("[name=voice]")];
   const save = part<HTMLButtonElement>("[type=submit]");
   const status = part("[role=status]");

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { fill, html } from "../kit/html";
+import { partsOf } from "../kit/parts";
 import { bindMessageSelectionGesture, type MessageGestureOptions } from "./message-selection-gesture";
 
 let now: number;
@@ -16,7 +17,7 @@ function pass(ms: number): void {
   for (const { work } of due) work();
 }
 
-const find = (selector: string) => document.querySelector(selector) as HTMLElement;
+const find = partsOf(document);
 
 function pointer(type: string, x = 0, { on = "#m1 p", pointerId = 1, button = 0 } = {}): void {
   find(on).dispatchEvent(new PointerEvent(type, { bubbles: true, clientX: x, clientY: 0, pointerId, button }));

@@ -1,4 +1,5 @@
 import { createLifetime } from "../kit/lifetime";
+import { partsOf } from "../kit/parts";
 
 export interface ComposerActionsOptions {
   form: HTMLFormElement;
@@ -11,7 +12,7 @@ export interface ComposerActionsOptions {
  * Returns a function that ends this.
  */
 export function bindComposerActions({ form, hasAttachment }: ComposerActionsOptions): () => void {
-  const part = (selector: string) => form.querySelector(selector) as HTMLButtonElement;
+  const part = partsOf<HTMLButtonElement>(form);
   const [field, voice, send] = [part("#messageInput"), part("#recordVoice"), part("[type=submit]")];
   const life = createLifetime();
 

@@ -8,6 +8,7 @@ import { orElse, unheard } from "../kit/faults";
 import { elementOf, html } from "../kit/html";
 import { createLifetime, endWithPage } from "../kit/lifetime";
 import { onDemand } from "../kit/on-demand";
+import { partsOf } from "../kit/parts";
 import { messageOf } from "../kit/records";
 import { failureText } from "../kit/request-json";
 import { createTickets } from "../kit/ticket";
@@ -33,7 +34,7 @@ import { openSavedContact } from "./saved-contact";
  * entry.
  */
 
-const part = <Kind extends HTMLElement = HTMLElement>(selector: string) => document.querySelector(selector) as Kind;
+const part = partsOf(document);
 const main = part("#main");
 const search = part<HTMLInputElement>("#search");
 const life = createLifetime();

@@ -2,6 +2,7 @@ import { openPageAccount, type PageAccount } from "../frame/page-account";
 import { unheard } from "../kit/faults";
 import { readFresh } from "../kit/fresh-read";
 import { createLifetime, endWithPage } from "../kit/lifetime";
+import { partsOf } from "../kit/parts";
 import { isRecord, messageOf } from "../kit/records";
 import { createContactCalls } from "./contact-calls";
 import { openMemberChat } from "./member-chat";
@@ -26,7 +27,7 @@ function readMatches(reply: unknown): PhonebookMatch[] {
 
 /** The page of contacts inside the Android app. It shows the phone's own address book, whoever is signed in. */
 export function openPhonebook(plugin: QuilbaPhoneContacts): void {
-  const part = (selector: string) => document.querySelector(selector) as HTMLElement;
+  const part = partsOf(document);
   const life = createLifetime();
   endWithPage(life);
   const isCurrent = () => !life.ended;

@@ -1,6 +1,7 @@
 import { mountLongList } from "../forms/long-list";
 import { elementsOf, html, type Markup } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
+import { partsOf } from "../kit/parts";
 import { messageOf, statusOf } from "../kit/records";
 import { sameData } from "../kit/same-data";
 import { createTickets } from "../kit/ticket";
@@ -82,7 +83,7 @@ export async function mountPhonebook({
   const life = createLifetime();
   const lookups = createTickets();
   root.replaceChildren(...elementsOf(screen));
-  const part = <Kind extends HTMLElement>(selector: string) => root.querySelector(selector) as Kind;
+  const part = partsOf(root);
   const form = part<HTMLFormElement>("form");
   const field = part<HTMLInputElement>("input");
   const refresh = part<HTMLButtonElement>("[data-icon=refresh]");

@@ -2,6 +2,7 @@ import { clearFieldError, FieldError, showFieldError } from "../forms/field-erro
 import { reportFault } from "../kit/faults";
 import { fill, html, type Markup } from "../kit/html";
 import { localDay } from "../kit/local-time";
+import { partsOf } from "../kit/parts";
 import { isRecord } from "../kit/records";
 import { readMagic } from "./magic-reading";
 
@@ -40,7 +41,7 @@ function isCalendarDate(text: string): boolean {
 
 export function renderMagic(root: HTMLElement, now: () => number = Date.now): void {
   fill(root, screen);
-  const part = <Kind extends HTMLElement>(selector: string) => root.querySelector(selector) as Kind;
+  const part = partsOf(root);
   const form = part<HTMLFormElement>("#magicForm");
   const fields = Object.fromEntries(names.map((name) => [name, form.elements.namedItem(name)])) as Record<
     (typeof names)[number],

@@ -6,6 +6,7 @@ import { orElse, unheard } from "../kit/faults";
 import { elementsOf, fill, html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { messageTextHtml } from "../kit/message-text";
+import { partsOf } from "../kit/parts";
 import { isOutOfRoom, isRecord, messageOf, textOf } from "../kit/records";
 import type { PostLane } from "../model/communities";
 import { longestMessage } from "../model/longest-texts";
@@ -80,7 +81,7 @@ export async function openLane(
       <form class="message-form" data-draft><p class="form-error" role="alert"></p><textarea name="body" rows="1" maxlength="${longestMessage}" autocomplete="off" dir="auto" placeholder="${label}" aria-label="${label}">
 ${draft.initial?.body}</textarea><button type="submit">${send}</button></form>`,
   );
-  const part = <Kind extends HTMLElement>(selector: string) => view.root.querySelector(selector) as Kind;
+  const part = partsOf(view.root);
   const list = part("[data-lane]");
   const older = part<HTMLButtonElement>(":has(+ [data-lane])");
   const form = part<HTMLFormElement>("form");

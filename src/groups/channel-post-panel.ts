@@ -5,6 +5,7 @@ import { unheard } from "../kit/faults";
 import { fill, html } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { createLifetime } from "../kit/lifetime";
+import { partsOf } from "../kit/parts";
 import { isRecord, messageOf, textOf } from "../kit/records";
 import { loading } from "../kit/screen-parts";
 import type { ChannelPostActions } from "../model/chat-records";
@@ -117,7 +118,7 @@ export async function mountChannelPostActions({
       <nav class="chat-filters" aria-label="Действия публикации"></nav><div class="panel"></div>
       <footer class="panel-foot"><p class="hint" role="status"></p><button class="text-button" type="button"><span class="glyph">← </span>К публикации</button></footer>`,
   );
-  const part = (selector: string) => root.querySelector(selector) as HTMLElement;
+  const part = partsOf(root);
   const [nav, place, status] = [part("nav"), part("nav + .panel"), part("[role=status]")];
   part("footer button").onclick = panel.close;
 

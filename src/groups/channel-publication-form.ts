@@ -7,6 +7,7 @@ import { versionList } from "../forms/version-list";
 import { announce } from "../kit/announce";
 import { unheard } from "../kit/faults";
 import { fill } from "../kit/html";
+import { partsOf } from "../kit/parts";
 import { messageOf } from "../kit/records";
 import { createRounds } from "../kit/rounds";
 import { bytesDigest } from "../kit/text-digest";
@@ -59,7 +60,7 @@ export async function mountChannelPublicationForm(
   sweep();
 
   fill(root, publicationForm(current, polls));
-  const part = <Kind extends HTMLElement>(selector: string) => root.querySelector(selector) as Kind;
+  const part = partsOf(root);
   const form = part<HTMLFormElement>("form");
   sendByButton(form);
   const chooser = part<HTMLInputElement>("[type=file]");

@@ -4,6 +4,7 @@ import { sendingFailure } from "../forms/form-draft";
 import { showStatus } from "../forms/status-line";
 import { elementOf, html } from "../kit/html";
 import { uuid } from "../kit/ids";
+import { partsOf } from "../kit/parts";
 import { messageOf } from "../kit/records";
 import { serverNow } from "../kit/server-time";
 import { chatEventRule } from "./chat-event-rule";
@@ -51,7 +52,7 @@ export function chatEventCreateForm({
     <label>Описание<textarea name="description" maxlength="2000" rows="3" autocomplete="off"></textarea></label>
     <p class="hint" role="status"></p>
     <button type="submit">Создать мероприятие</button><button class="text-button" type="button" data-cancel>Отменить</button></form>`) as HTMLFormElement;
-  const part = <Kind extends HTMLElement>(selector: string) => form.querySelector(selector) as Kind;
+  const part = partsOf(form);
   const [submit, status] = [part<HTMLButtonElement>("[type=submit]"), part("[role=status]")];
   const field = (name: (typeof names)[number]) => part<HTMLInputElement>(`[name=${name}]`);
   let id = initial?.id ?? makeId();

@@ -4,6 +4,7 @@ import { sendingFailure } from "../forms/form-draft";
 import { showStatus } from "../forms/status-line";
 import { elementOf, html } from "../kit/html";
 import { uuid } from "../kit/ids";
+import { partsOf } from "../kit/parts";
 import { messageOf } from "../kit/records";
 import type { PollDraft } from "./poll-form-draft";
 import { pollOptions, pollOptionsRule, wrongOption } from "./poll-options";
@@ -44,7 +45,7 @@ export function pollCreateForm({
     <p class="hint" role="status"></p>
     <button type="submit">Создать опрос</button><button class="text-button" type="button" data-cancel>Отменить</button></form>`) as HTMLFormElement;
   if (onDraftChange) form.dataset.draft = "";
-  const part = <Kind extends HTMLElement>(selector: string) => form.querySelector(selector) as Kind;
+  const part = partsOf(form);
   const [question, multiple] = [part<HTMLInputElement>("[name=question]"), part<HTMLInputElement>("[name=multiple]")];
   const [add, status] = [part<HTMLButtonElement>("[data-add]"), part("[role=status]")];
   let id = initial?.id ?? makeId();

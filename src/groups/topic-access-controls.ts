@@ -2,6 +2,7 @@ import { createChanges } from "../forms/changes";
 import { tellWhenLeft } from "../forms/left-form";
 import { dateWithYear } from "../kit/formats";
 import { elementOf, fill, html } from "../kit/html";
+import { partsOf } from "../kit/parts";
 import { isRecord, messageOf, textOf } from "../kit/records";
 import { serverNow } from "../kit/server-time";
 import { memberName } from "../model/person";
@@ -93,7 +94,7 @@ export function mountTopicAccessControls(
     html`<details><summary>Доступ и срок участия</summary><div class="panel"></div></details>`,
   ) as HTMLDetailsElement;
   const root = section.querySelector("div") as HTMLElement;
-  const part = <Kind extends HTMLElement>(selector: string) => root.querySelector(selector) as Kind;
+  const part = partsOf(root);
   const tellStatus = (text: string) => part("[role=status]").replaceChildren(text);
   const controls = () =>
     root.querySelectorAll<HTMLButtonElement | HTMLInputElement | HTMLSelectElement>("[name], button");

@@ -2,6 +2,7 @@ import { followSaving } from "../forms/kept-mark";
 import { tellWhenLeft } from "../forms/left-form";
 import { dateWithYear } from "../kit/formats";
 import { elementOf, elementsOf, html, type Markup } from "../kit/html";
+import { partsOf } from "../kit/parts";
 import { messageOf } from "../kit/records";
 import { openTopicCreation, type TopicInput } from "./topic-create";
 import { placeButton } from "./topic-place";
@@ -48,7 +49,7 @@ async function creationForm(page: TopicsPage): Promise<HTMLFormElement> {
     <label><input type="checkbox" name="closed"><span>Только чтение</span></label>
     <label><input type="checkbox" name="withDiscussion"><span>Создать отдельное обсуждение</span></label>
     <button type="submit"></button></form>`) as HTMLFormElement;
-  const part = <Kind extends HTMLElement>(selector: string) => form.querySelector(selector) as Kind;
+  const part = partsOf(form);
   const title = part<HTMLInputElement>("[name=title]");
   const kind = part<HTMLSelectElement>("[name=kind]");
   const closed = part<HTMLInputElement>("[name=closed]");

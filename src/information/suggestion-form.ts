@@ -4,6 +4,7 @@ import { openVersions } from "../forms/version-list";
 import { createChain } from "../kit/chain";
 import { reportFault } from "../kit/faults";
 import { elementOf, html } from "../kit/html";
+import { partsOf } from "../kit/parts";
 import { messageOf } from "../kit/records";
 import type { OfflineStore } from "../store/offline-store";
 import {
@@ -46,7 +47,7 @@ export async function mountSuggestionForm({
   isCurrent,
   openEmail,
 }: SuggestionFormOptions): Promise<void> {
-  const part = <Kind extends HTMLElement>(selector: string) => root.querySelector(selector) as Kind;
+  const part = partsOf(root);
   const form = part<HTMLFormElement>("form");
   const [kind, text] = [part<HTMLSelectElement>("[name=kind]"), part<HTMLTextAreaElement>("[name=text]")];
   const status = part("[role=status]");

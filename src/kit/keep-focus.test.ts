@@ -1,12 +1,13 @@
 import { beforeEach, expect, test } from "vitest";
 import { elementOf, fill, html } from "./html";
 import { keepFocus } from "./keep-focus";
+import { partsOf } from "./parts";
 
 keepFocus();
 
 const row = (id: string) => html`<li><button data-open="${id}">${id}</button><button data-drop="${id}">×</button></li>`;
 const list = (...ids: string[]) => html`<h2>Список</h2><ul>${ids.map(row)}</ul>`;
-const find = (selector: string) => document.querySelector(selector) as HTMLElement;
+const find = partsOf(document);
 const rowOf = (id: string) => find(`[data-drop="${id}"]`).parentElement as HTMLElement;
 /** The button that has the focus, or the name of its element. */
 function focused(): string {
@@ -77,7 +78,7 @@ test("a screen that comes late is heard by its title", async () => {
 });
 
 test("a button that is off while it works has the focus again, also when it was drawn anew meanwhile", async () => {
-  const button = find('[data-open="b"]') as HTMLButtonElement;
+  const button = find<HTMLButtonElement>('[data-open="b"]');
   button.focus();
   button.disabled = true;
   await expect.poll(focused).toBe("body");
@@ -89,7 +90,7 @@ test("a button that is off while it works has the focus again, also when it was 
 
 test("a button that is off while it works has the focus again also in a box without a place of its own", async () => {
   find("ul").style.display = "contents";
-  const button = find('[data-open="b"]') as HTMLButtonElement;
+  const button = find<HTMLButtonElement>('[data-open="b"]');
   button.focus();
   button.disabled = true;
   await expect.poll(focused).toBe("body");

@@ -1,11 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { fill, html } from "./html";
+import { partsOf } from "./parts";
 import { keepTypingQuiet } from "./quiet-typing";
 
 keepTypingQuiet();
 
 let heard: string[] = [];
-const find = <Kind extends HTMLElement>(selector: string) => document.querySelector(selector) as Kind;
+const find = partsOf(document);
 
 /** Changes the lines as a form does: at once, and again when the device has answered. */
 async function type(letters: number, ends = "Черновик сохранён"): Promise<void> {

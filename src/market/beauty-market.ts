@@ -6,6 +6,7 @@ import { patchList } from "../kit/keyed-list";
 import { awaitPhotos } from "../kit/late-photos";
 import type { Lifetime } from "../kit/lifetime";
 import { money } from "../kit/money";
+import { partsOf } from "../kit/parts";
 import { messageOf } from "../kit/records";
 import { serverNow } from "../kit/server-time";
 import { type Listing, readListings } from "../model/listing";
@@ -112,7 +113,7 @@ export function mountBeautyMarket({
   host.classList.add("beauty-market");
   fill(host, showcase);
   awaitPhotos(host, life);
-  const part = (selector: string) => host.querySelector(selector) as HTMLElement;
+  const part = partsOf(host);
   const [strip, summary, nothing] = [part(".featured > div"), part("summary"), part(".beauty-order > .lead")];
   const goods = mountNearCards<Listing>({
     root: part(".goods"),

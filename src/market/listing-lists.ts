@@ -2,6 +2,7 @@ import type { App } from "../app/app";
 import { type Choice, choiceField } from "../forms/choice-field";
 import { mountNearCards } from "../forms/near-cards";
 import { elementOf, html, type Markup } from "../kit/html";
+import { partsOf } from "../kit/parts";
 import { sayFound } from "../kit/say";
 import { head, showEmpty } from "../kit/screen-parts";
 import { type Listing, listingCategories, listingKinds } from "../model/listing";
@@ -87,7 +88,7 @@ export function openListingList(app: App, route: ListRoute, options: ListingPage
     <div class="offers"></div>
     <div class="market-rest"></div>
     <p class="hint closing">Пробный запуск: размещение и отклики бесплатные. Реальные платежи и продвижение пока не подключены.</p></section>`);
-  const part = <Kind extends HTMLElement>(selector: string) => root.querySelector(selector) as Kind;
+  const part = partsOf(root);
   const query = (wanted: SearchFilter): string =>
     String(new URLSearchParams([...searchQuery(route, wanted, profile()), ...Object.entries(always)]));
 

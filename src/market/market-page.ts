@@ -3,6 +3,7 @@ import { mountNearCards } from "../forms/near-cards";
 import { unheard } from "../kit/faults";
 import { elementOf, fill, type Markup } from "../kit/html";
 import { onDemand } from "../kit/on-demand";
+import { partsOf } from "../kit/parts";
 import { messageOf } from "../kit/records";
 import { failureText } from "../kit/request-json";
 import { sayFound } from "../kit/say";
@@ -52,7 +53,7 @@ export function openMarketPage(app: App, options: ListingPageOptions) {
   const { main, api, notice, state } = app;
   const { owner } = options;
   const root = elementOf(marketFrame());
-  const part = <Kind extends HTMLElement>(selector: string) => root.querySelector(selector) as Kind;
+  const part = partsOf(root);
   const search = part<HTMLFormElement>("#marketSearch");
   const words = search.elements.namedItem("q") as HTMLInputElement;
   const [states, cabinet, rest] = [part(".chat-filters"), part(".cabinet"), part(".market-rest")];

@@ -9,6 +9,7 @@ import { counted, dayName } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { money } from "../kit/money";
+import { partsOf } from "../kit/parts";
 import { isRecord, messageOf, textOf } from "../kit/records";
 import { createRounds } from "../kit/rounds";
 import { say } from "../kit/say";
@@ -106,7 +107,7 @@ export async function rentalCalendar(
   const [object, first] = opened.data;
   const isOwner = object.owner === owner;
   fill(panel.root, calendar(object.title, isOwner));
-  const part = <Kind extends HTMLElement>(selector: string) => panel.root.querySelector(selector) as Kind;
+  const part = partsOf(panel.root);
   const [form, total, stays] = [part<HTMLFormElement>("form"), part("form > [role=status]"), part(".stays")];
   const field = (name: keyof StayForm) => form.elements.namedItem(name) as HTMLInputElement;
   const valuesOf = (): StayForm => ({

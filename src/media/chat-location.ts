@@ -1,5 +1,6 @@
 import { currentPosition } from "../kit/device-position";
 import { elementOf, fill, html } from "../kit/html";
+import { partsOf } from "../kit/parts";
 import { isRecord, messageOf } from "../kit/records";
 import { isMapPoint, locationDraft, type MapPoint } from "./map-point";
 import { loadYandexMaps, type MapCoordinates, type MapsAccess, openMap, type YandexMap } from "./yandex-maps";
@@ -47,7 +48,7 @@ export function mountChatLocation(
   { api, append, shareLive, isCurrent = () => true, geolocation }: ChatLocationOptions,
 ): () => void {
   fill(root, view);
-  const part = <Kind extends HTMLElement = HTMLButtonElement>(selector: string) => root.querySelector(selector) as Kind;
+  const part = partsOf<HTMLButtonElement>(root);
   const [heading, status, area] = [part("h3"), part("[role=status]"), part<HTMLElement>(".place-map")];
   const [here, onMap, add, live] = [part("[data-here]"), part("[data-map]"), part("[data-add]"), part("[data-live]")];
   const line = part<HTMLElement>("[data-point]");

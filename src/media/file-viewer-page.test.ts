@@ -1,11 +1,12 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { documentSaver } from "../../tests/native-shell/document-saver";
+import { partsOf } from "../kit/parts";
 import { ChunkedUploadSource } from "../outbox/upload-source";
 import pageMarkup from "../pages/file-viewer.html?raw";
 import { type FileViewerOptions, startFileViewer } from "./file-viewer-page";
 import { zip } from "./zip-testing";
 
-const find = <Kind extends HTMLElement = HTMLElement>(selector: string) => document.querySelector(selector) as Kind;
+const find = partsOf(document);
 const status = () => find("#status").textContent;
 const shown = () => find("#view").firstElementChild?.tagName.toLowerCase();
 const save = () => find<HTMLAnchorElement>("#save");

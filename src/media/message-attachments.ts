@@ -3,6 +3,7 @@ import { announce } from "../kit/announce";
 import { closeWhenGone, openDialog } from "../kit/dialogs";
 import { fill, html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
+import { partsOf } from "../kit/parts";
 import { isRecord, messageOf } from "../kit/records";
 import { createTextSearch, foldText } from "../kit/search-text";
 import { createTickets, type Ticket } from "../kit/ticket";
@@ -66,7 +67,7 @@ export function openAttachmentMenu({ api, recovery }: AttachmentMenuOptions): vo
   const dialog = openDialog(attachmentMenuMarkup());
   const life = createLifetime();
   life.listen(dialog, "close", life.end);
-  const part = (selector: string) => dialog.querySelector(selector) as HTMLElement;
+  const part = partsOf(dialog);
   const tell = (text: string) => {
     part(":scope > [role=status]").textContent = text;
   };

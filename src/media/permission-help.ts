@@ -1,5 +1,6 @@
 import { openDialog } from "../kit/dialogs";
 import { html } from "../kit/html";
+import { partsOf } from "../kit/parts";
 import { releaseStream } from "./camera";
 import {
   isGranted,
@@ -56,8 +57,8 @@ export function permissionHelp(kind: MediaKind = "микрофону", failure?:
     <details><summary>Проверка доступа</summary><p class="hint">${mediaDiagnostic(failure)}</p></details>
     <button type="button" data-close aria-label="Закрыть">Закрыть</button>
   </dialog>`);
-  const part = (selector: string) => dialog.querySelector(selector) as HTMLElement;
-  const button = part("[data-allow]") as HTMLButtonElement;
+  const part = partsOf(dialog);
+  const button = part<HTMLButtonElement>("[data-allow]");
 
   button.onclick = async () => {
     button.disabled = true;

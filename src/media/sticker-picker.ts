@@ -2,6 +2,7 @@ import { onFileChosen } from "../kit/chosen-file";
 import { ask, openDialog } from "../kit/dialogs";
 import { fill, html, type Markup } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
+import { partsOf } from "../kit/parts";
 import { messageOf } from "../kit/records";
 import { makeMoodSticker, makePhotoSticker, stickerMoods } from "./sticker-drawing";
 
@@ -62,7 +63,7 @@ export function openStickerPicker({
 }: StickerPickerOptions): HTMLDialogElement | null {
   if (!isCurrent()) return null;
   const dialog = openDialog(dialogMarkup(library !== undefined));
-  const part = <Kind extends HTMLElement = HTMLElement>(selector: string) => dialog.querySelector(selector) as Kind;
+  const part = partsOf(dialog);
   const [grid, photo] = [part(".sticker-grid"), part<HTMLInputElement>("input")];
   const isOpen = () => dialog.open && isCurrent();
   /** Ends when another tab is shown, and releases its pictures. */

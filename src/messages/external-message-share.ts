@@ -1,6 +1,7 @@
 import type { App } from "../app/app";
 import { html } from "../kit/html";
 import { onDemand } from "../kit/on-demand";
+import { partsOf } from "../kit/parts";
 import { isAbort, messageOf } from "../kit/records";
 import { mediaUrl } from "../media/message-media";
 import type { ChatAddress } from "../model/chat-address";
@@ -26,7 +27,7 @@ export async function externalMessageShare(
       <p class="hint">Файл будет передан выбранному приложению. Доступные приложения определяет телефон; обычное SMS не передаёт аудиофайлы.</p>
     </div>`,
   );
-  const part = <Kind extends HTMLElement>(selector: string) => dialog.querySelector(selector) as Kind;
+  const part = partsOf(dialog);
   const [box, status, button] = [part(".message-share"), part("[role=status]"), part<HTMLButtonElement>(".primary")];
   const isCurrent = () => dialog.open && box.isConnected && openAddress() === address;
   const showStatus = (text: string, isFailure = false) => {

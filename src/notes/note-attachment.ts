@@ -1,6 +1,7 @@
 import { uploadAccountFile } from "../account/account-upload";
 import type { Panel } from "../forms/panel";
 import { html } from "../kit/html";
+import { partsOf } from "../kit/parts";
 import { MEDIA_BYTES } from "../media/media-policy";
 import { bindVoice, pauseVoice, stopVoice } from "../media/voice";
 import { sendWithFile } from "../outbox/lost-file";
@@ -13,7 +14,7 @@ export const attachmentFields = html`
   <div class="recording" role="status" data-voice-status></div><p class="hint" role="status" data-attachment></p>`;
 
 export function bindNoteAttachment({ root, owner, life }: Panel, notice: (text: string) => void) {
-  const part = <Kind extends HTMLElement>(selector: string) => root.querySelector(selector) as Kind;
+  const part = partsOf(root);
   const [field, voice] = [part<HTMLInputElement>("[name=file]"), part<HTMLButtonElement>("[data-voice]")];
   const showAttachment = (text: string) => part("[data-attachment]").replaceChildren(text);
   const uploaded = new Map<File, string>();

@@ -3,6 +3,7 @@ import { mountNearCards } from "../forms/near-cards";
 import { fill, html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import type { Lifetime } from "../kit/lifetime";
+import { partsOf } from "../kit/parts";
 import { createTextSearch, foldText } from "../kit/search-text";
 import { serverNow } from "../kit/server-time";
 import { offerUnseenPhoto } from "../media/message-media";
@@ -35,9 +36,9 @@ export interface ShownTopic {
 const failure = html``;
 
 export function mountNoteList({ root, scroller, life }: NoteListOptions) {
-  const part = (selector: string) => root.querySelector(selector) as HTMLElement;
+  const part = partsOf(root);
   const [unsent, rest] = [part(".unsent"), part(".no-notes")];
-  const search = part("[type=search]") as HTMLInputElement;
+  const search = part<HTMLInputElement>("[type=search]");
   /** The texts as they are searched, folded once for each note: a search goes through thousands of them at every key. */
   const foldedTexts = new WeakMap<Note, string>();
   let shown: ShownTopic | undefined;

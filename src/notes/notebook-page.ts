@@ -3,6 +3,7 @@ import { unheard } from "../kit/faults";
 import { elementOf } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { createLifetime } from "../kit/lifetime";
+import { partsOf } from "../kit/parts";
 import { messageOf } from "../kit/records";
 import { bindFileDownloads } from "../media/file-download";
 import { mountNoteList } from "./note-list";
@@ -42,7 +43,7 @@ export function openNotebookPage(app: App, options: NotebookPageOptions) {
   const { main, notice } = app;
   const life = createLifetime();
   const root = elementOf(notebookFrame(choice.view, app.hasScreen("calendar")));
-  const part = <Kind extends HTMLElement>(selector: string) => root.querySelector(selector) as Kind;
+  const part = partsOf(root);
   const [heading, tabs, viewField] = [part("h1"), part(".chat-filters"), part<HTMLSelectElement>("select")];
   const search = part<HTMLInputElement>("[type=search]");
   const isCurrent = () => !life.ended && root.isConnected && app.getOwner() === owner;

@@ -4,6 +4,7 @@ import { createFormRun } from "../forms/form-run";
 import { openPanel } from "../forms/panel";
 import { html, type Markup } from "../kit/html";
 import { localDateInput } from "../kit/local-time";
+import { partsOf } from "../kit/parts";
 import { failPlainly } from "../kit/request-json";
 import { longestNote } from "../model/longest-texts";
 import { bindDictation, dictationSupportText } from "./dictation";
@@ -39,7 +40,7 @@ const form = (now: number): Markup => html`<form id="quickNoteForm">
 function openQuickNote(app: App, owner: string): void {
   const { api, notice } = app;
   const panel = openPanel(app, { title: "Записать в блокнот или календарь", owner, content: form(Date.now()) });
-  const part = <Kind extends HTMLElement>(selector: string) => panel.root.querySelector(selector) as Kind;
+  const part = partsOf(panel.root);
   const [destination, body, due] = [
     part<HTMLSelectElement>("[name=destination]"),
     part<HTMLTextAreaElement>("[name=body]"),

@@ -2,6 +2,7 @@ import { openDialog } from "../kit/dialogs";
 import { reportFault } from "../kit/faults";
 import { elementOf, fill, html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
+import { partsOf } from "../kit/parts";
 import { soundSectionLabels } from "../sounds/sound-sections";
 import { backgroundDiagnosticLines } from "./background-diagnostics";
 import { type IncomingCallDisplayStatus, readDisplayStatus } from "./call-display-status";
@@ -116,7 +117,7 @@ function openConditions(
     ${closeButton}
   </dialog>`);
   const life = createLifetime();
-  const part = <Kind extends HTMLElement>(selector: string) => dialog.querySelector(selector) as Kind;
+  const part = partsOf(dialog);
   const section = part<HTMLSelectElement>("select");
   const server = part("[data-server]");
   let newest = 0;

@@ -2,6 +2,7 @@ import { dismiss, openDialog } from "../kit/dialogs";
 import { orElse, reportFault } from "../kit/faults";
 import { html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
+import { partsOf } from "../kit/parts";
 import { pause } from "../kit/pause";
 import { type CallSetupOptions, createNativeCallSetupFlow, isPermissionStep } from "./native-call-setup-flow";
 import type { CallSetupState } from "./native-call-setup-state";
@@ -53,7 +54,7 @@ export function mountNativeCallSetup({
       <button class="text-button" type="button" data-close>Позже</button>
       <button class="text-button" type="button" data-settings hidden>Открыть настройки Android</button>
     </dialog>`);
-    const part = (selector: string) => dialog.querySelector(selector) as HTMLButtonElement;
+    const part = partsOf<HTMLButtonElement>(dialog);
     const [next, status, settings] = [part(".primary"), part("[role=status]"), part("[data-settings]")];
 
     next.onclick = async () => {

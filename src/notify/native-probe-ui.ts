@@ -1,6 +1,7 @@
 import { openDialog } from "../kit/dialogs";
 import { elementOf, html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
+import { partsOf } from "../kit/parts";
 import { messageOf } from "../kit/records";
 import {
   createNativeProbeController,
@@ -44,7 +45,7 @@ export function mountNativeProbe({
       <button class="secondary" type="button">Проверить получение</button>
       <button type="button" data-close aria-label="Закрыть">Закрыть</button>
     </dialog>`);
-    const part = (selector: string) => dialog.querySelector(selector) as HTMLButtonElement;
+    const part = partsOf<HTMLButtonElement>(dialog);
     const [send, check] = [part(".primary"), part(".secondary")];
     let isActing = false;
     let failure = "";

@@ -1,6 +1,7 @@
 import { decimal } from "../kit/formats";
 import { readFresh } from "../kit/fresh-read";
 import { elementOf, fill, html } from "../kit/html";
+import { partsOf } from "../kit/parts";
 import { isRecord, messageOf } from "../kit/records";
 import { createLargeChatCacheCleanup } from "../large-files/large-chat-cache-cleanup";
 import type { CopyStore } from "../large-files/large-copies";
@@ -45,7 +46,7 @@ export function mountChatCacheSettings({ root, identity, storage, isCurrent, onC
     <button class="secondary danger" type="button" data-clear hidden>Очистить выбранный кэш</button>
     <p role="status"></p>
   </section>`);
-  const part = <Kind extends HTMLElement>(selector: string) => section.querySelector(selector) as Kind;
+  const part = partsOf(section);
   const [choose, measure, clear] = [
     part<HTMLButtonElement>("[data-choose]"),
     part<HTMLButtonElement>("[data-measure]"),

@@ -4,6 +4,7 @@ import { reportFault } from "../kit/faults";
 import { decimal } from "../kit/formats";
 import { html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
+import { partsOf } from "../kit/parts";
 import { messageOf } from "../kit/records";
 import { isCurrentIdentity } from "../store/device-record";
 import type { OfflineIdentity } from "../store/offline-store";
@@ -71,7 +72,7 @@ export async function openStorageSettings({
   const dialog = openDialog(dialogMarkup(mode));
   const life = createLifetime();
   life.listen(dialog, "close", life.end);
-  const part = <Kind extends HTMLElement>(selector: string) => dialog.querySelector(selector) as Kind;
+  const part = partsOf(dialog);
   const persist = part<HTMLButtonElement>("[data-persist]");
 
   /** Whether the dialog is open, and its account still in use. */

@@ -10,6 +10,7 @@ import { mayClose, watchEditedForms } from "../kit/edited-forms";
 import { orElse, unheard } from "../kit/faults";
 import { loadStyle } from "../kit/load-style";
 import { onDemand } from "../kit/on-demand";
+import { partsOf } from "../kit/parts";
 import { bindScreenLifecycle, createScreenResume } from "../kit/screen-resume";
 import { createLargeAttachmentSupport } from "../large-files/large-attachment-support";
 import { createMessageMenu } from "../messages/message-menu";
@@ -36,7 +37,7 @@ import { sections as sectionList } from "./sections";
  * other; then the listeners and timers of the page, in the order in which they run; then the start.
  */
 
-const $ = <Kind extends HTMLElement>(selector: string) => document.querySelector(selector) as Kind;
+const $ = partsOf(document);
 const main = $("#main");
 const dialog = $<HTMLDialogElement>("#modal");
 

@@ -1,6 +1,7 @@
 import { FieldError, showFieldError } from "../forms/field-error";
 import { elementOf, html, type Markup } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
+import { partsOf } from "../kit/parts";
 import { isRecord, messageOf } from "../kit/records";
 import type { AuthCall } from "./auth-request";
 import { createDemoPinEntry } from "./demo-pin-entry";
@@ -43,9 +44,9 @@ export async function requestLoginPin({
   onBack,
 }: LoginPinOptions): Promise<unknown> {
   const form = elementOf(pinStep()) as HTMLFormElement;
-  const part = <Kind extends Element>(selector: string) => form.querySelector(selector) as Kind;
+  const part = partsOf(form);
   const pin = part<HTMLInputElement>("input");
-  const line = part<HTMLElement>('[role="status"]');
+  const line = part('[role="status"]');
   const submit = part<HTMLButtonElement>('[type="submit"]');
   const back = part<HTMLButtonElement>(".secondary");
   const life = createLifetime();
@@ -134,7 +135,7 @@ export async function mountPinSettings({ before, call, error, onSaved }: PinSett
   let isSaving = false;
 
   const section = elementOf(settings());
-  const part = <Kind extends Element>(selector: string) => section.querySelector(selector) as Kind;
+  const part = partsOf(section);
   const current = part<HTMLInputElement>('[name="current"]');
   const fresh = part<HTMLInputElement>('[name="fresh"]');
   const repeated = part<HTMLInputElement>('[name="repeated"]');
@@ -153,7 +154,7 @@ export async function mountPinSettings({ before, call, error, onSaved }: PinSett
     drawSettings();
     part("form").remove();
     part("a").className = "primary";
-    const line = part<HTMLElement>(".hint");
+    const line = part(".hint");
     line.textContent = isEnabled
       ? "PIN включён. При новом входе потребуется подтверждение контакта и ваш PIN."
       : "PIN отключён. Вход подтверждается телефоном или почтой.";

@@ -1,6 +1,7 @@
 import { openDialog } from "../kit/dialogs";
 import { html, type Markup } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
+import { partsOf } from "../kit/parts";
 import { messageOf } from "../kit/records";
 import { consentRecord } from "../model/consent-record";
 import type { AuthCall } from "./auth-request";
@@ -48,12 +49,12 @@ export async function requestPhoneAccountChoice({
   const { choiceTicket, existingWithPin } = result;
   if (!result.accountChoiceRequired || !choiceTicket) throw new Error("Подтвердите номер заново.");
   const dialog = openDialog(choiceDialog(existingWithPin));
-  const part = <Kind extends Element>(selector: string) => dialog.querySelector(selector) as Kind;
+  const part = partsOf(dialog);
   const existing = part<HTMLButtonElement>('[name="existing"]');
   const fresh = part<HTMLButtonElement>('[name="new"]');
   const form = part<HTMLFormElement>("form");
   const submit = part<HTMLButtonElement>('[type="submit"]');
-  const status = part<HTMLElement>('[role="status"]');
+  const status = part('[role="status"]');
   const boxes = [...form.querySelectorAll("input")];
   const life = createLifetime();
   life.own(() => dialog.remove());

@@ -2,6 +2,7 @@ import { takeCode } from "../forms/code-field";
 import { inSeconds } from "../kit/formats";
 import { elementOf, html, type Markup } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
+import { partsOf } from "../kit/parts";
 import { messageOf } from "../kit/records";
 import { consentRecord } from "../model/consent-record";
 import { browserAuthRetryStorage } from "./auth-retry-storage";
@@ -43,7 +44,7 @@ export function offerReserveEmail(
   options: Omit<ReserveEmailLinkOptions, "now">,
 ): Promise<ConfirmedEmail | { skipped: true }> {
   const section = elementOf(offer());
-  const part = <Kind extends Element>(selector: string) => section.querySelector(selector) as Kind;
+  const part = partsOf(section);
   const address = part<HTMLFormElement>('[name="address"]');
   const email = part<HTMLInputElement>('[name="email"]');
   const boxes = [part<HTMLInputElement>('[name="terms"]'), part<HTMLInputElement>('[name="personalData"]')] as const;
@@ -51,8 +52,8 @@ export function offerReserveEmail(
   const confirmation = part<HTMLFormElement>('[name="confirmation"]');
   const code = part<HTMLInputElement>('[name="code"]');
   const confirm = part<HTMLButtonElement>('[name="confirmation"] [type="submit"]');
-  const expiry = part<HTMLElement>("[data-expiry]");
-  const status = part<HTMLElement>('[role="status"]');
+  const expiry = part("[data-expiry]");
+  const status = part('[role="status"]');
   const skip = part<HTMLButtonElement>('[name="skip"]');
   (document.querySelector("main") ?? document.body).append(section);
 

@@ -1,5 +1,6 @@
 import { elementOf, html } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
+import { partsOf } from "../kit/parts";
 import { messageOf } from "../kit/records";
 import { type MelodyId, type MelodyKind, melodyKinds, melodyOptions } from "./notification-melodies";
 import type { SoundEngine } from "./notification-sounds";
@@ -24,12 +25,12 @@ const melodyFields = (
  * while.
  */
 function bindMelody(fields: HTMLElement, kind: MelodyKind, engine: SoundEngine, life: Lifetime, isLive: () => boolean) {
-  const find = <Part extends Element>(selector: string) => fields.querySelector(selector) as Part;
+  const find = partsOf(fields);
   const choice = find<HTMLSelectElement>("select");
   const choose = find<HTMLButtonElement>("button");
   const remove = find<HTMLButtonElement>("button + button");
   const input = find<HTMLInputElement>("input");
-  const status = find<HTMLElement>("[role=status]");
+  const status = find("[role=status]");
   const ending = new AbortController();
   const { signal } = ending;
   life.own(() => ending.abort());

@@ -2,6 +2,7 @@ import { arrowStep } from "../kit/arrow-step";
 import { closeWhenGone, openDialog } from "../kit/dialogs";
 import { html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
+import { partsOf } from "../kit/parts";
 import { wrapStoryCaption } from "./demo-story-caption";
 
 const longestSide = 1440;
@@ -80,7 +81,7 @@ const editor = html`<dialog class="stage photo-editor" data-theme="night" aria-l
 
 function edit(photo: ImageBitmap, isCurrent: () => boolean): Promise<File | null> {
   const dialog = openDialog(editor);
-  const find = <Found extends HTMLElement>(selector: string) => dialog.querySelector(selector) as Found;
+  const find = partsOf(dialog);
   const canvas = find<HTMLCanvasElement>("canvas");
   const caption = find<HTMLInputElement>("[maxlength]");
   const colour = find<HTMLInputElement>("[type=color]");

@@ -6,6 +6,7 @@ import { elementOf, fill } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { awaitPhotos } from "../kit/late-photos";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
+import { partsOf } from "../kit/parts";
 import { isRecord, statusOf } from "../kit/records";
 import { keepSame } from "../kit/same-data";
 import { sayFound } from "../kit/say";
@@ -61,7 +62,7 @@ export function openFeedPage(app: App, { owner, route, place, own, readingPlace 
   const profile = app.state.me?.profile ?? null;
   let filter = readFilter(owner, route);
   const root = elementOf(feedFrame(route, filter, filterForm({ scope: route, filter, profile })));
-  const part = <Kind extends HTMLElement>(selector: string) => root.querySelector(selector) as Kind;
+  const part = partsOf(root);
   const [pane, pins, list] = [part(".feed-list"), part(".pins"), part(".posts")];
   const isCurrent = () => !life.ended && root.isConnected && app.getOwner() === owner;
   let shown: ShownPosts = { route, posts: [], next: null };

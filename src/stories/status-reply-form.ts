@@ -5,6 +5,7 @@ import { unheard } from "../kit/faults";
 import { elementOf, html } from "../kit/html";
 import { uuid } from "../kit/ids";
 import type { Lifetime } from "../kit/lifetime";
+import { partsOf } from "../kit/parts";
 import { isOutOfRoom, messageOf } from "../kit/records";
 import type { FeedPost } from "./feed-post";
 import { replyPhotoType, type StatusReplyAttachments, type StatusReplyPhotoView } from "./status-reply-attachment";
@@ -55,7 +56,7 @@ export function createStatusReplyForm({
   makeRevision = uuid,
 }: StatusReplyFormOptions): HTMLFormElement {
   const root = elementOf(replyForm()) as HTMLFormElement;
-  const part = <Kind extends HTMLElement>(selector: string) => root.querySelector(selector) as Kind;
+  const part = partsOf(root);
   const input = part<HTMLInputElement>("[name=reply]");
   const [emojiButton, emojiPanel] = [part<HTMLButtonElement>("[data-icon=smile]"), part(".chat-emoji-panel")];
   const [photoButton, chooser] = [part<HTMLButtonElement>("[data-icon=photo]"), part<HTMLInputElement>("[type=file]")];

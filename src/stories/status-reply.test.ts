@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { testApp, testState } from "../app/app-testing";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
+import { partsOf } from "../kit/parts";
 import { ApiError } from "../kit/request-json";
 import { mediaFile } from "../media/media-testing";
 import { createTestDevice } from "../outbox/outbox-testing";
@@ -50,7 +51,7 @@ function open() {
   });
   const form = createStatusReplyForm({ owner, post, drafts, attachments, sender, life });
   document.body.append(form);
-  const part = <Kind extends HTMLElement>(selector: string) => form.querySelector(selector) as Kind;
+  const part = partsOf(form);
   const input = part<HTMLInputElement>("[name=reply]");
   const told = (text: string) => vi.waitFor(() => expect(part("[role=status]").textContent).toBe(text));
   return {

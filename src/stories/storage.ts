@@ -9,6 +9,7 @@ import { unheard } from "../kit/faults";
 import { fill, html } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { createLifetime, endWithPage } from "../kit/lifetime";
+import { partsOf } from "../kit/parts";
 import { messageOf } from "../kit/records";
 import { failureText } from "../kit/request-json";
 import { sameData } from "../kit/same-data";
@@ -28,7 +29,7 @@ import {
 
 type Folders = readonly HighlightFolder[];
 
-const part = <Kind extends HTMLElement = HTMLElement>(selector: string) => document.querySelector(selector) as Kind;
+const part = partsOf(document);
 const query = new URLSearchParams(location.search);
 /** The account whose public folders are shown; null on the reader's own page. */
 const author = query.get("owner");

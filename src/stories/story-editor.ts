@@ -2,6 +2,7 @@ import { openDialog } from "../kit/dialogs";
 import { decimal } from "../kit/formats";
 import { html } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
+import { partsOf } from "../kit/parts";
 import { showVideo } from "../media/open-video";
 import { STORY_SECONDS, type StoryClip } from "./story-records";
 
@@ -48,7 +49,7 @@ async function showStrip(video: HTMLVideoElement, strip: HTMLElement, life: Life
 
 /** Binds the controls once the film is open. The result returns the selected part. */
 function bindControls(dialog: HTMLDialogElement, duration: number, first: number, life: Lifetime): () => StoryClip {
-  const find = <Found extends HTMLElement>(selector: string) => dialog.querySelector(selector) as Found;
+  const find = partsOf(dialog);
   const video = find<HTMLVideoElement>("video");
   const from = find<HTMLInputElement>("[type=range]");
   const to = find<HTMLInputElement>("[type=range] + [type=range]");
