@@ -1,12 +1,18 @@
 /**
- * Messages with which browsers report a lost connection, a broken address or a missing feature. They use the same error
- * types as for mistakes in the code.
+ * Messages with which browsers report a lost connection, broken data or a missing feature. They use the same error
+ * types as for mistakes in the code, and word some of those as well: "Failed to execute 'appendChild' on 'Node'".
  */
-const ofPlatform = /^(Failed to |NetworkError|Load failed|Invalid URL|network error|error loading|Importing a module)/i;
+const ofWorld =
+  /^(Failed to (?!execute|construct|set the)|Failed to \w+ '(URL|TextDecoder|decode|fetch)'|NetworkError|Load failed|Invalid URL|network error|error loading|Importing a module)/i;
+
+/** A wrong selector, a function or a wrong key in a record, a parent inside its child: only the code causes these. */
+const ofCode = /^(Syntax|DataClone|Data|HierarchyRequest)Error$/;
 
 const isFault = (error: unknown): boolean =>
-  (error instanceof TypeError || error instanceof ReferenceError || error instanceof RangeError) &&
-  !ofPlatform.test(error.message);
+  error instanceof DOMException
+    ? ofCode.test(error.name)
+    : (error instanceof TypeError || error instanceof ReferenceError || error instanceof RangeError) &&
+      !ofWorld.test(error.message);
 
 /**
  * Call it in each `catch` block. Mistakes in the code then appear in the console and fail the tests, even if the user

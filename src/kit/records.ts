@@ -21,13 +21,12 @@ export const isOutOfRoom = (error: unknown): boolean =>
 
 /** The text that tells the user about an error: its own message if that is written for users, else `fallback`. */
 export function messageOf(error: unknown, fallback = "Не удалось выполнить действие. Повторите."): string {
+  reportFault(error);
   if (error instanceof DOMException)
     return isOutOfRoom(error)
       ? "На устройстве закончилось место. Освободите память и повторите."
       : "Устройство не смогло выполнить действие. Повторите.";
-  if (error instanceof Error && isSentence(error)) return error.message;
-  reportFault(error);
-  return fallback;
+  return error instanceof Error && isSentence(error) ? error.message : fallback;
 }
 
 /** Whether the error means that the user or the code has cancelled the operation. */
