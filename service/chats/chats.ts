@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
 import { voiceMessage } from "../../src/model/attachment-names";
+import { chatThemes, messageDays } from "../../src/model/chat-options";
 import { memberships } from "../../src/model/communities";
 import { endedRevision, goesOnFrom, joinRevisions } from "../../src/model/draft-revision";
 import { longestMessage } from "../../src/model/longest-texts";
@@ -243,13 +244,14 @@ export function hourly({ run, now }: Service): void {
 }
 
 const flag = (value: unknown) => (value === true || value === 1 ? 1 : 0);
+const dayMs = 86_400_000;
 const mostPinned = 5;
 const options = {
   pinned: flag,
   archived: flag,
   favorite: flag,
   mute_until: (value: unknown) => (Number.isSafeInteger(value) ? value : 0),
-  theme: (value: unknown) => choiceOf(value, ["mint", "rose", "sand", "night"]),
+  theme: (value: unknown) => choiceOf(value, chatThemes),
 };
 
 export function routes(app: Hono<Env>, service: Service): void {
@@ -321,7 +323,7 @@ export function routes(app: Hono<Env>, service: Service): void {
         if (chat.scope === "group" && chat.owner !== account) {
           throw new Refusal(403, "Изменить таймер может создатель группы.");
         }
-        if (![0, 86_400_000, 604_800_000, 2_592_000_000].some((ms) => ms === value)) {
+        if (!messageDays.some((days) => days * dayMs === value)) {
           throw new Refusal(400, "Неверный срок.");
         }
         run("update chats set ttl = ? where id = ?", value, chat.id);

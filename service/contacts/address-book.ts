@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
+import { mostCharacters } from "../../src/model/address-book-limits";
 import { idOf, neededText, readBody, textOf } from "../body";
 import { addMessage, openChat } from "../chats/chats";
 import { once } from "../once";
@@ -37,14 +38,15 @@ export function routes(app: Hono<Env>, service: Service): void {
   const { one, all, run } = service;
 
   function readContact(form: Record<string, unknown>, owner: string): Omit<Contact, "id"> {
-    const name = neededText(form.name, 100, "Имя");
-    const written = textOf(form.phone, 40).trim();
+    const name = neededText(form.name, mostCharacters.name, "Имя");
+    const written = textOf(form.phone, mostCharacters.phone).trim();
     const phone = numberIn(written, callingCodeOf(service, owner));
-    const email = textOf(form.email, 254).trim().toLowerCase();
+    const email = textOf(form.email, mostCharacters.email).trim().toLowerCase();
     if (written && !phone) throw new Refusal(400, "Проверьте номер телефона.");
     if (email && !/^[^\s@<>]+@[^\s@<>]+$/.test(email)) throw new Refusal(400, "Проверьте адрес почты.");
     if (!phone && !email) throw new Refusal(400, "Укажите телефон или почту.");
-    return { name, phone, email, comment: textOf(form.comment, 500), info: textOf(form.info, 500) };
+    const [comment, info] = [textOf(form.comment, mostCharacters.comment), textOf(form.info, mostCharacters.info)];
+    return { name, phone, email, comment, info };
   }
 
   /** Returns an existing entry with the same content, because a save is repeated when its answer was lost. */

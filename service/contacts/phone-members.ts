@@ -2,14 +2,12 @@ import type { Hono } from "hono";
 import { parsePhoneNumberFromString } from "libphonenumber-js";
 import { tidyPhone } from "../../src/kit/phone-number";
 import { isRecord } from "../../src/kit/records";
+import { lookupLimits } from "../../src/model/address-book-limits";
 import { listOf, readBody, textOf } from "../body";
 import { isBlocked } from "../privacy";
 import { Refusal } from "../refusal";
 import type { Service } from "../service";
 import type { Env } from "../session";
-
-/** The pages divide an address book into requests of at most 120,000 bytes. */
-const mostBytes = 120_000;
 
 /**
  * Finds members by their numbers, even those who don't publish them. An address book has a limited size, so somebody
@@ -62,10 +60,12 @@ export function routes(app: Hono<Env>, service: Service): void {
   app.post("/api/address-book/phone-members", async (context) => {
     const { account } = context.var;
     const code = callingCodeOf(service, account);
-    const contacts = listOf((await readBody(context, mostBytes)).contacts, 500, (value) => {
+    const contacts = listOf((await readBody(context, lookupLimits.bytes)).contacts, lookupLimits.rows, (value) => {
       if (!isRecord(value)) throw new Refusal(400, "Неверный запрос.");
-      const phones = listOf(value.phones, 50, (phone) => numberIn(textOf(phone, 100), code)).filter(Boolean);
-      return { key: textOf(value.key, 80), phones };
+      const phones = listOf(value.phones, lookupLimits.phonesPerRow, (phone) =>
+        numberIn(textOf(phone, lookupLimits.longestPhone), code),
+      ).filter(Boolean);
+      return { key: textOf(value.key, lookupLimits.longestKey), phones };
     });
     countAsked(
       service,

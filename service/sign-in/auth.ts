@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import type { Context, Hono } from "hono";
 import { isRecord } from "../../src/kit/records";
+import { codeLifeMs } from "../../src/model/code-life";
 import { consentsNeeded, consentVersion } from "../../src/model/consent-record";
 import { readBody, textOf } from "../body";
 import { accountChanged, pause, Refusal } from "../refusal";
@@ -73,7 +74,6 @@ interface SignIn {
 }
 
 const channels = { email: true, callcheck: true, phone: true, call: true };
-const codeLifeMs = 300_000;
 const requestPauseMs = 60_000;
 const dayMs = 86_400_000;
 

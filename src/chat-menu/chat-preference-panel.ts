@@ -1,6 +1,7 @@
 import { createFormRun } from "../forms/form-run";
 import { html, type Markup } from "../kit/html";
 import { serverNow } from "../kit/server-time";
+import { type ChatTheme, chatThemes, messageDays } from "../model/chat-options";
 import type { InboxRow } from "../model/chat-records";
 import type { ChatMenu, ChatOption } from "./chat-settings-menu";
 
@@ -8,6 +9,14 @@ import type { ChatMenu, ChatOption } from "./chat-settings-menu";
 
 const hourMs = 3_600_000;
 const dayMs = 24 * hourMs;
+
+const themeNames: Record<ChatTheme, string> = { mint: "Мята", rose: "Роза", sand: "Песок", night: "Ночь" };
+const termNames: Record<(typeof messageDays)[number], string> = {
+  0: "Выключены",
+  1: "Через сутки",
+  7: "Через 7 дней",
+  30: "Через 30 дней",
+};
 
 export interface ChatPreference {
   option: ChatOption;
@@ -34,23 +43,13 @@ export const preferences = {
   theme: {
     option: "theme",
     title: "Тема чата",
-    choices: [
-      ["mint", "Мята"],
-      ["rose", "Роза"],
-      ["sand", "Песок"],
-      ["night", "Ночь"],
-    ],
+    choices: chatThemes.map((theme) => [theme, themeNames[theme]]),
     read: ({ theme }) => theme || "mint",
   },
   ttl: {
     option: "ttl",
     title: "Исчезающие сообщения",
-    choices: [
-      [0, "Выключены"],
-      [dayMs, "Через сутки"],
-      [7 * dayMs, "Через 7 дней"],
-      [30 * dayMs, "Через 30 дней"],
-    ],
+    choices: messageDays.map((days) => [days * dayMs, termNames[days]]),
     read: ({ ttl = 0 }) => ttl,
     note: "Таймер применяется к новым сообщениям. Сохранённые копии остаются.",
   },

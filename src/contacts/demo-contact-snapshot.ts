@@ -1,4 +1,5 @@
 import { isRecord } from "../kit/records";
+import { mostCharacters } from "../model/address-book-limits";
 import { type AddressBookContact, readContact } from "./address-book";
 
 /** What the device stores of the address book during the trial at localhost. */
@@ -14,7 +15,6 @@ export type LocalContact = AddressBookContact & {
   hidden: boolean;
 };
 
-export const mostCharacters = { name: 100, phone: 40, email: 254, comment: 500, info: 500 };
 export const contactFields = Object.keys(mostCharacters) as (keyof typeof mostCharacters)[];
 
 export const emptySnapshot: DemoContactBookSnapshot = { remote: [], local: [] };

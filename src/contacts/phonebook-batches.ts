@@ -1,3 +1,5 @@
+import { lookupLimits } from "../model/address-book-limits";
+
 /** Finds the members in the phone's address book with requests of limited size, however large the book is. */
 
 /** An entry in a request: its numbers as the phone has them, under a key that reveals nothing. */
@@ -14,9 +16,7 @@ export interface PhonebookMember {
 /** The member is null when the numbers belong to nobody here. */
 export type PhonebookMatch = [key: string, member: PhonebookMember | null];
 
-const longestKey = 80;
-const longestPhone = 100;
-const phonesPerRow = 50;
+const { phonesPerRow, longestPhone, longestKey } = lookupLimits;
 
 const sizeOf = (value: unknown): number => new TextEncoder().encode(JSON.stringify(value)).length;
 const emptyBodySize = sizeOf({ contacts: [] });
@@ -35,7 +35,7 @@ function rowsOf({ key, phones }: PhonebookLookupRow): PhonebookLookupRow[] {
 /** Rows with the same key are in consecutive batches, so each answer names a key only once. */
 export function phonebookBatches(
   contacts: readonly PhonebookLookupRow[],
-  { maxContacts = 500, maxJsonBytes = 120_000 } = {},
+  { maxContacts = lookupLimits.rows, maxJsonBytes = lookupLimits.bytes } = {},
 ): PhonebookLookupRow[][] {
   const batches: PhonebookLookupRow[][] = [];
   let batch: PhonebookLookupRow[] = [];

@@ -1,6 +1,7 @@
 import { pause } from "../kit/pause";
 import { isRecord } from "../kit/records";
 import { createTickets } from "../kit/ticket";
+import { codeLifeMs } from "../model/code-life";
 import { type AuthVerifyResult, readVerifyResult } from "./auth-verify-result";
 
 export interface CallCheckWatchOptions {
@@ -33,7 +34,7 @@ export function createCallCheckWatch({
   now = () => performance.now(),
   wait = pause,
   interval = 3_000,
-  lifetime = 300_000,
+  lifetime = codeLifeMs,
 }: CallCheckWatchOptions) {
   const watches = createTickets();
 

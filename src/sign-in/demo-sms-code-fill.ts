@@ -1,6 +1,7 @@
 import { reportFault } from "../kit/faults";
 import { askDevice } from "../kit/native-device";
 import { isRecord } from "../kit/records";
+import { codeLifeMs } from "../model/code-life";
 import { cancelTimer as cancelPageTimer, scheduleTimer } from "./server-pause";
 
 export interface SmsCodeFillOptions {
@@ -25,8 +26,6 @@ interface Attempt {
   expires: number;
   timer: number;
 }
-
-const lifetimeMs = 300_000;
 
 const randomAttempt = () =>
   Array.from(crypto.getRandomValues(new Uint8Array(16)), (byte) => byte.toString(16).padStart(2, "0")).join("");
@@ -96,8 +95,8 @@ export function createSmsCodeFill({
         }
         const id = makeAttempt();
         if (!/^[0-9a-f]{32}$/.test(id)) throw new Error("no attempt id");
-        const attempt: Attempt = { id, contact, challenge: null, code: null, expires: now() + lifetimeMs, timer: 0 };
-        attempt.timer = schedule(() => current === attempt && end("timeout"), lifetimeMs);
+        const attempt: Attempt = { id, contact, challenge: null, code: null, expires: now() + codeLifeMs, timer: 0 };
+        attempt.timer = schedule(() => current === attempt && end("timeout"), codeLifeMs);
         current = attempt;
         if (device.startSmsCode(id) !== true) throw new Error("the shell does not listen");
         return { smsAttempt: id };

@@ -1,4 +1,5 @@
 import { isRecord } from "../kit/records";
+import { codeLifeMs } from "../model/code-life";
 
 /**
  * How long the current code remains valid. This only affects what is shown and enabled, since the server decides
@@ -26,7 +27,6 @@ interface OpenWindow {
   anchor: { wall: number; monotonic: number } | null;
 }
 
-const longestMs = 300_000;
 const toleranceMs = 2_000;
 
 const badLifetime = () => new Error("Не удалось проверить срок кода. Запросите новый.");
@@ -75,11 +75,11 @@ export function createOtpWindow({
     const { issuedAt, expires, requestElapsedMs, receivedAtMonotonic } = reply;
     const wall = now();
     if (issuedAt === undefined) {
-      const end = expires ?? wall + longestMs;
-      if (!isWhole(end) || end > wall + longestMs) throw badLifetime();
+      const end = expires ?? wall + codeLifeMs;
+      if (!isWhole(end) || end > wall + codeLifeMs) throw badLifetime();
       return { expires: end, anchor: null };
     }
-    if (!isWhole(issuedAt) || !isWhole(expires) || expires < issuedAt || expires - issuedAt > longestMs)
+    if (!isWhole(issuedAt) || !isWhole(expires) || expires < issuedAt || expires - issuedAt > codeLifeMs)
       throw badLifetime();
     if (typeof requestElapsedMs !== "number" || !(requestElapsedMs >= 0 && requestElapsedMs < Infinity))
       throw badLifetime();
