@@ -54,10 +54,10 @@ const importsOf = (file) =>
 const joinStyles = (file) =>
   readFileSync(file, "utf8").replace(styleImport, (_, name) => joinStyles(join(dirname(file), name)));
 
-/** Removes comments and indentation from a style sheet. */
+/** Removes comments, indentation and the spaces after commas from a style sheet. */
 const packStyles = (styles) =>
   styles
-    .replace(/("[^"]*")|\/\*[\s\S]*?\*\//g, (_, text = "") => text)
+    .replace(/("[^"]*")|\/\*[\s\S]*?\*\/|(?<=,) /g, (_, text = "") => text)
     .replace(/\s*\n\s*/g, "\n")
     .replace(/([{};,])\n/g, "$1")
     .replace(/\n\}/g, "}")
