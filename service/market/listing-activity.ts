@@ -1,6 +1,8 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
 import { isRental } from "../../src/model/listing";
+import { type ReplyStatus, replyActions, replyDecisions } from "../../src/model/listing-replies";
+import { longestAnswer } from "../../src/model/longest-texts";
 import { needName } from "../account/profile";
 import { choiceOf, idOf, neededText, numberOf, readBody, textOf } from "../body";
 import { once } from "../once";
@@ -41,15 +43,6 @@ export const tables = `
     updated integer not null,
     primary key (listing, author)
   ) without rowid;`;
-
-type Status = "pending" | "selected" | "completed" | "declined" | "withdrawn";
-
-const decisions: Record<string, { by: "owner" | "author"; from: Status; to: Status }> = {
-  select: { by: "owner", from: "pending", to: "selected" },
-  decline: { by: "owner", from: "pending", to: "declined" },
-  complete: { by: "owner", from: "selected", to: "completed" },
-  withdraw: { by: "author", from: "pending", to: "withdrawn" },
-};
 
 /** SQL: whether the author and `@account` haven't blocked each other. */
 const isHeard = `not ${isApart("author", "@account")}`;
@@ -116,7 +109,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     if (listing.owner === account) throw new Refusal(403, "На своё объявление откликнуться нельзя.");
     if (isRental(listing)) throw new Refusal(422, "Выберите даты в календаре объекта.");
     if (!listing.allow_messages) throw new Refusal(403, "Автор не принимает отклики.");
-    const reply = { price: rublesOf(form.price), body: neededText(form.body, 2000, "Ваше предложение") };
+    const reply = { price: rublesOf(form.price), body: neededText(form.body, longestAnswer, "Ваше предложение") };
     const old = one<typeof reply>(
       "select price, body from listing_replies where listing = ? and author = ?",
       listing.id,
@@ -135,15 +128,15 @@ export function routes(app: Hono<Env>, service: Service): void {
   }
 
   function decide(account: string, form: Record<string, unknown>): void {
-    const decision = decisions[choiceOf(form.action, Object.keys(decisions))];
-    const reply = one<{ id: string; status: Status; owner: string; author: string }>(
+    const decision = replyDecisions[choiceOf(form.action, replyActions)];
+    const reply = one<{ id: string; status: ReplyStatus; owner: string; author: string }>(
       `select listing_replies.id, listing_replies.status, owner, author
        from listing_replies join listings on listings.id = listing
        where listing_replies.id = @reply and listing = @listing and @account in (owner, author)
          and ${isReplyShown}`,
       { reply: textOf(form.reply, 100), listing: textOf(form.listing, 100), account },
     );
-    if (!decision || !reply) throw new Refusal(404, "Отклик не найден.");
+    if (!reply) throw new Refusal(404, "Отклик не найден.");
     if (reply[decision.by] !== account) throw new Refusal(403, "Это решает другая сторона.");
     // repeated, because the first answer was lost
     if (reply.status === decision.to) return;
@@ -172,7 +165,7 @@ export function routes(app: Hono<Env>, service: Service): void {
         listing: openPublished(account, form.listing).id,
         author: account,
         created: now(),
-        body: neededText(form.body, 2000, "Комментарий"),
+        body: neededText(form.body, longestAnswer, "Комментарий"),
       });
       return { ok: true };
     });
@@ -187,7 +180,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       author: account,
       updated: now(),
       rating: numberOf(form.rating, 1, 5),
-      body: neededText(form.body, 2000, "Ваш отзыв"),
+      body: neededText(form.body, longestAnswer, "Ваш отзыв"),
     };
     if (!Number.isInteger(review.rating)) throw new Refusal(400, "Выберите оценку от 1 до 5.");
     atomic(() => {

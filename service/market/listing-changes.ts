@@ -3,7 +3,7 @@ import type { Hono } from "hono";
 import { isRecord } from "../../src/kit/records";
 import { audienceChoices, productGroups } from "../../src/market/market-audience";
 import { propertyRoles } from "../../src/market/market-property";
-import { listingCategories, listingKinds } from "../../src/model/listing";
+import { listingCategories, listingKinds, mostPhotos } from "../../src/model/listing";
 import { limitingCountry } from "../../src/territory/location-countries";
 import { choiceOf, idOf, listOf, neededText, pointOf, readBody, textOf } from "../body";
 import { once } from "../once";
@@ -13,7 +13,6 @@ import type { Env } from "../session";
 import { openOwnListing, readOwnListing } from "./listings";
 
 const dayMs = 86_400_000;
-const mostPhotos = 10;
 const mostRubles = 1e12;
 
 const idsIn = (choices: readonly (readonly [id: string, title: string])[]) => choices.map(([id]) => id);

@@ -6,6 +6,7 @@ import { keepRequest } from "../forms/kept-fields";
 import type { Panel } from "../forms/panel";
 import { uuid } from "../kit/ids";
 import { isRecord, messageOf, textOf } from "../kit/records";
+import { longestAnswer } from "../model/longest-texts";
 
 /** The small forms below a listing: for a reply, a comment, a review. */
 
@@ -24,7 +25,6 @@ export interface AnswerFormOptions {
   next?: Answer;
 }
 
-export const longestAnswer = 2000;
 const longestDraft = 3 * longestAnswer;
 
 const valuesOf = (form: HTMLFormElement): Answer =>

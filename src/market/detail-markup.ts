@@ -2,8 +2,9 @@ import { date } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { money } from "../kit/money";
 import { isRental, type Listing } from "../model/listing";
+import { type ReplyStatus, replyActions, replyDecisions } from "../model/listing-replies";
+import { longestAnswer } from "../model/longest-texts";
 import { listingStatus } from "../worker/listing-rows";
-import { longestAnswer } from "./answer-form";
 import { drawParts } from "./detail-parts";
 import type { ListingActivity, ListingComment, ListingReply } from "./listing-activity";
 import { photoAddress, placeOf, priceOf } from "./listing-card";
@@ -37,41 +38,37 @@ export function aboutListing(listing: Listing, { isOwner, isMarket }: DetailView
   <div class="listing-end"></div>`;
 }
 
-interface ReplyState {
-  label: string;
-  /** What the owner of the listing and the author of the reply can do: the action, and the text of its button. */
-  owner?: readonly (readonly [string, string])[];
-  author?: readonly (readonly [string, string])[];
-}
+const replyStates: Record<string, string> = {
+  pending: "Ожидает решения",
+  selected: "Исполнитель выбран",
+  completed: "Выполнено",
+  declined: "Отклонён",
+  withdrawn: "Отозван",
+} satisfies Record<ReplyStatus, string>;
 
-const replyStates: Record<string, ReplyState> = {
-  pending: {
-    label: "Ожидает решения",
-    owner: [
-      ["select", "Выбрать"],
-      ["decline", "Отклонить"],
-    ],
-    author: [["withdraw", "Отозвать отклик"]],
-  },
-  selected: { label: "Исполнитель выбран", owner: [["complete", "Подтвердить выполнение"]] },
-  completed: { label: "Выполнено" },
-  declined: { label: "Отклонён" },
-  withdrawn: { label: "Отозван" },
+type ReplyAction = (typeof replyActions)[number];
+
+const actionTexts: Record<ReplyAction, string> = {
+  select: "Выбрать",
+  decline: "Отклонить",
+  complete: "Подтвердить выполнение",
+  withdraw: "Отозвать отклик",
 };
 
 /** Can't be taken back: it looks so, and stands apart from the rest. */
-const isFinal = ([action]: readonly [string, string]): boolean => ["decline", "withdraw"].includes(action);
+const isFinal = (action: ReplyAction): boolean => ["decline", "withdraw"].includes(action);
 
 function replyEntry({ id, author, name, price, body, status }: ListingReply, title: string, isOwner: boolean): Markup {
-  const state = replyStates[status];
-  const actions = (id && state?.[isOwner ? "owner" : "author"]) || [];
+  const reader = isOwner ? "owner" : "author";
+  const actions = replyActions.filter((action) => {
+    const { by, from } = replyDecisions[action];
+    return id && by === reader && from === status;
+  });
   const about = html`aria-describedby="reply-${id}"`;
-  const button =
-    (kind: string) =>
-    ([action, text]: readonly [string, string]) =>
-      html`<button class="${kind}" type="button" data-reply="${id}" data-reply-action="${action}" ${about}>${text}</button>`;
+  const button = (kind: string) => (action: ReplyAction) =>
+    html`<button class="${kind}" type="button" data-reply="${id}" data-reply-action="${action}" ${about}>${actionTexts[action]}</button>`;
   const final = actions.filter(isFinal);
-  return html`<article class="reply"><b id="reply-${id}" dir="auto">${name} · ${money(price)}</b><p dir="auto">${body}</p><small class="state" data-state="${status}">${state?.label}</small>${
+  return html`<article class="reply"><b id="reply-${id}" dir="auto">${name} · ${money(price)}</b><p dir="auto">${body}</p><small class="state" data-state="${status}">${replyStates[status]}</small>${
     isOwner &&
     html`<div class="card-actions">${actions.filter((one) => !isFinal(one)).map(button("secondary"))}<button class="icon-only" type="button" data-icon="chats" title="Переписка" data-peer="${author}" data-about="${title}" ${about}>Переписка</button></div>`
   }${final.length > 0 && html`<div class="card-actions">${final.map(button("text-button danger"))}</div>`}</article>`;

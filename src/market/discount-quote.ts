@@ -1,3 +1,6 @@
+/** The price for telling one person who saved a listing about a discount. */
+export const recipientKopeks = 5000;
+
 /** What it costs to offer a discount to those who saved a listing. Whole kopecks. */
 export interface DiscountQuote {
   priceKopeks: number;
@@ -18,8 +21,6 @@ export interface DiscountWish {
   mode: string;
   value: number;
 }
-
-const unitKopeks = 5000;
 
 function discountOf({ priceKopeks, mode, value }: DiscountWish): number {
   if (mode === "percent") {
@@ -42,14 +43,14 @@ export function discountCampaignQuote(wish: DiscountWish): DiscountQuote {
   const discountKopeks = discountOf(wish);
   if (discountKopeks <= 0 || discountKopeks > priceKopeks)
     throw new Error("Скидка должна быть больше нуля и не больше цены");
-  const totalKopeks = recipients * unitKopeks;
+  const totalKopeks = recipients * recipientKopeks;
   if (!Number.isSafeInteger(totalKopeks)) throw new Error("Слишком много получателей");
   return {
     priceKopeks,
     discountKopeks,
     newPriceKopeks: priceKopeks - discountKopeks,
     recipients,
-    unitKopeks,
+    unitKopeks: recipientKopeks,
     totalKopeks,
     paymentAvailable: false,
     sent: false,

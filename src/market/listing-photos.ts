@@ -3,10 +3,9 @@ import { uuid } from "../kit/ids";
 import { patchList } from "../kit/keyed-list";
 import { messageOf } from "../kit/records";
 import { checkPhoto } from "../media/resize";
+import { mostPhotos } from "../model/listing";
 
 /** The photos of a new listing: chosen in any number of steps, put in order, shown small. */
-
-export const mostPhotos = 10;
 
 const isSame = (one: File, other: File): boolean =>
   one.name === other.name &&
@@ -23,7 +22,8 @@ export function photoSelection(current: readonly File[], chosen: Iterable<File>)
     checkPhoto(file);
     if (!photos.some((photo) => isSame(photo, file))) photos.push(file);
   }
-  if (photos.length > mostPhotos) throw new Error("Можно добавить до 10 фотографий. Сначала удалите лишние.");
+  if (photos.length > mostPhotos)
+    throw new Error(`Можно добавить до ${mostPhotos} фотографий. Сначала удалите лишние.`);
   return photos;
 }
 

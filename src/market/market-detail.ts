@@ -3,11 +3,13 @@ import type { App } from "../app/app";
 import type { Panel } from "../forms/panel";
 import { date } from "../kit/formats";
 import { elementOf, elementsOf, html, type Markup } from "../kit/html";
+import { money } from "../kit/money";
 import { onDemand } from "../kit/on-demand";
 import { isAbort } from "../kit/records";
 import { isRental, type Listing } from "../model/listing";
 import { listingStatus } from "../worker/listing-rows";
 import { type DetailPart, drawParts } from "./detail-parts";
+import { recipientKopeks } from "./discount-quote";
 import type { ListingActivity } from "./listing-activity";
 import { photoAddress, priceOf } from "./listing-card";
 import { propertyRoles } from "./market-property";
@@ -48,6 +50,8 @@ function sellerRole({ category, property_role: role, seller_type: type }: Listin
   return sellers[type] ?? "Продавец QUILBA";
 }
 
+const discountText = `Скидка для избранного · ${money(recipientKopeks / 100)} / чел.`;
+
 const ownerTools = (listing: Listing): DetailPart[] => {
   const status = listingStatus(listing);
   const isActive = status === "active";
@@ -60,9 +64,7 @@ const ownerTools = (listing: Listing): DetailPart[] => {
       ? [tool("rental", "calendar", html`data-rental="${listing.id}"`, "Управлять календарём")]
       : []),
     tool("edit", "edit", html`data-listing-edit`, "Редактировать"),
-    ...(isActive
-      ? [tool("discount", "discount", html`data-listing-discount`, "Скидка для избранного · 50 ₽ / чел.")]
-      : []),
+    ...(isActive ? [tool("discount", "discount", html`data-listing-discount`, discountText)] : []),
     ...(status === "expired"
       ? [tool("republish", "refresh", html`data-listing-republish`, "Опубликовать повторно")]
       : []),

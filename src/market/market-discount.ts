@@ -9,7 +9,7 @@ import { onDemand } from "../kit/on-demand";
 import { isRecord } from "../kit/records";
 import { failureText, readFailed } from "../kit/request-json";
 import type { Listing } from "../model/listing";
-import type { DiscountQuote } from "./discount-quote";
+import { type DiscountQuote, recipientKopeks } from "./discount-quote";
 
 /** «Предложить скидку»: what it would cost to tell everybody who saved a listing about a discount. Nothing is sent yet. */
 
@@ -17,7 +17,7 @@ export const audienceLabel = (count: number): string => counted(count, ["пол�
 
 const preview = (title: string, quote: DiscountQuote): Markup => html`<h3>Предпросмотр уведомления</h3>
   <p class="preview">Продавец предлагает скидку на «${title}»: было ${priceOf(quote.priceKopeks)}, стало <b>${priceOf(quote.newPriceKopeks)}</b>. Экономия ${priceOf(quote.discountKopeks)}. Откройте объявление и напишите продавцу в QUILBA.</p>
-  <b class="total">${audienceLabel(quote.recipients)} × 50 ₽ = ${priceOf(quote.totalKopeks)}</b>
+  <b class="total">${audienceLabel(quote.recipients)} × ${priceOf(quote.unitKopeks)} = ${priceOf(quote.totalKopeks)}</b>
   <p>${
     quote.recipients > 0
       ? "Расчёт готов. Оплата рассылок пока не подключена; уведомления не отправлены."
@@ -27,7 +27,7 @@ const preview = (title: string, quote: DiscountQuote): Markup => html`<h3>Пре
 
 const isQuote = (reply: unknown): reply is DiscountQuote =>
   isRecord(reply) &&
-  ["priceKopeks", "newPriceKopeks", "discountKopeks", "recipients", "totalKopeks"].every((name) =>
+  ["priceKopeks", "newPriceKopeks", "discountKopeks", "recipients", "unitKopeks", "totalKopeks"].every((name) =>
     Number.isFinite(reply[name]),
   );
 
@@ -48,7 +48,7 @@ export async function openDiscountCampaign(
     <p class="hint">Уведомление всем доступным участникам, сохранившим это объявление в избранное. Имена и контакты получателей не раскрываются.</p>
     <div class="halves"><label>Вид скидки<select name="mode" autocomplete="off"><option value="percent">Проценты</option><option value="rubles">Рубли</option></select></label>
       <label>Размер скидки<input name="value" type="number" required min="0.01" step="0.01" inputmode="decimal" autocomplete="off" placeholder="Например, 10"></label></div>
-    <p class="hint">50 ₽ за одного получателя.</p>
+    <p class="hint">${priceOf(recipientKopeks)} за одного получателя.</p>
     <p class="form-error" role="alert"></p>
     <button type="submit">Рассчитать рассылку</button>
     <output aria-live="polite"></output></form></dialog>`);

@@ -1,6 +1,7 @@
 import type { CurrentAccount } from "../app/app";
 import { html, type Markup } from "../kit/html";
 import { type Listing, listingCategories } from "../model/listing";
+import type { listingStatus } from "../worker/listing-rows";
 
 /** The markup round the listings of the marketplace: search, tabs, cabinet. */
 
@@ -18,7 +19,7 @@ export const marketStates = {
   pending_ad: "Заявки на рекламу",
   closed: "Снятые",
   expired: "Истёк срок",
-};
+} satisfies Record<ReturnType<typeof listingStatus>, string>;
 export type MarketState = keyof typeof marketStates;
 
 const categorySigns: Record<Listing["category"], [icon: string, sign: string]> = {

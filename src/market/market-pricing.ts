@@ -4,6 +4,7 @@ import { html } from "../kit/html";
 import { loadStyle } from "../kit/load-style";
 import { priceOf } from "../kit/money";
 import { onDemand } from "../kit/on-demand";
+import { recipientKopeks } from "./discount-quote";
 import { marketPricingPolicy as policy } from "./market-price-policy";
 
 /** «Тарифы QUILBA»: what a placement will cost once payments are there. */
@@ -32,7 +33,7 @@ const priceList: readonly [title: string, ...terms: string[]][] = [
     "Реклама",
     `Бегущая рекламная лента: ${sum(policy.tickerDailyKopeks)} за сутки за одно размещение; фото или видео показывается 10 секунд, затем очередь повторяется. До 50 рекламных размещений на сутки в одной ленте.`,
     `Верхняя лента Beauty: ${sum(featured[1])} за сутки или ${sum(featured[3])} за 3 суток.`,
-    "Предложение скидки избранным — 50 ₽ за получателя.",
+    `Предложение скидки избранным — ${priceOf(recipientKopeks)} за получателя.`,
   ],
   [
     "Кошелёк",

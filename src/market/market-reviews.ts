@@ -5,7 +5,8 @@ import { counted, date } from "../kit/formats";
 import { readFresh } from "../kit/fresh-read";
 import { elementOf, html, type Markup } from "../kit/html";
 import type { Listing } from "../model/listing";
-import { type Answer, bindAnswerForm, longestAnswer } from "./answer-form";
+import { longestAnswer } from "../model/longest-texts";
+import { type Answer, bindAnswerForm } from "./answer-form";
 import { type DetailPart, drawParts } from "./detail-parts";
 import { type ListingActivity, type ListingReview, readActivity } from "./listing-activity";
 

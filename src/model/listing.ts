@@ -13,6 +13,9 @@ export const listingCategories = [
 ] as const;
 export const listingKinds = ["Продаю", "Ищу", "Услуга", "Аренда", "Работа"] as const;
 
+/** The first photo is the cover. */
+export const mostPhotos = 10;
+
 export type ListingStatus = "active" | "pending_ad" | "closed";
 
 export interface Listing {

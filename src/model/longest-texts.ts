@@ -9,5 +9,8 @@ export const longestNote = longestMessage;
 /** A post or a status in the feed. */
 export const longestPost = 4000;
 
+/** A reply to a listing, a comment on it, a review of its seller. */
+export const longestAnswer = 2000;
+
 /** A message to the owner of the service. */
 export const longestFeedback = 4000;
