@@ -3,7 +3,15 @@ import type { Hono } from "hono";
 import { isRecord } from "../../src/kit/records";
 import { audienceChoices, productGroups } from "../../src/market/market-audience";
 import { propertyRoles } from "../../src/market/market-property";
-import { listingCategories, listingKinds, mostPhotos } from "../../src/model/listing";
+import {
+  itemConditions,
+  listingCategories,
+  listingDays,
+  listingKinds,
+  mostPhotos,
+  rentalPeriods,
+  sellerTypes,
+} from "../../src/model/listing";
 import { limitingCountry } from "../../src/territory/location-countries";
 import { choiceOf, idOf, listOf, neededText, pointOf, readBody, textOf } from "../body";
 import { once } from "../once";
@@ -60,7 +68,7 @@ export function routes(app: Hono<Env>, service: Service): void {
 
   function addListing(account: string, form: Record<string, unknown>, photos: (Photo | undefined)[]): string {
     const isAdvertising = form.ad_requested === true;
-    const days = Number(choiceOf(form.publication_days, ["14", "30"]));
+    const days = Number(choiceOf(form.publication_days, listingDays.map(String)));
     const advertiser = textOf(form.advertiser, 500).trim();
     if (isAdvertising && !advertiser) throw new Refusal(400, "Укажите рекламодателя.");
     const listing = {
@@ -72,9 +80,9 @@ export function routes(app: Hono<Env>, service: Service): void {
       kind: choiceOf(form.kind, listingKinds),
       category: choiceOf(form.category, listingCategories),
       price: rublesOf(form.price, { isWhole: true }),
-      seller_type: choiceOf(form.seller_type, ["personal", "business"]),
-      item_condition: choiceOf(form.item_condition, ["unspecified", "new", "used"]),
-      rental_period: choiceOf(form.rental_period, ["unspecified", "daily", "monthly"]),
+      seller_type: choiceOf(form.seller_type, sellerTypes),
+      item_condition: choiceOf(form.item_condition, itemConditions),
+      rental_period: choiceOf(form.rental_period, rentalPeriods),
       advertiser,
       // "the whole world" isn't a country
       country: limitingCountry(textOf(form.country, 100)),

@@ -1,5 +1,5 @@
 import type { Hono } from "hono";
-import type { Listing, ListingStatus } from "../../src/model/listing";
+import { type Listing, type ListingStatus, mostListings } from "../../src/model/listing";
 import { beautyAudienceIds } from "../../src/worker/listing-rows";
 import { isApart, takesCalls } from "../privacy";
 import { Refusal } from "../refusal";
@@ -138,9 +138,6 @@ export const readOwnListing = ({ all }: Service, account: string, id: string) =>
 
 const hasWords = `matches(@words, title, body,
   (select concat_ws(' @', accounts.name, nickname) from accounts where accounts.id = owner))`;
-
-/** The most listings in one list of the market. */
-const mostListings = 500;
 
 const beautyAudiences = beautyAudienceIds.map((id) => `'${id}'`).join();
 export const isForBeauty = (listing: string) =>

@@ -3,6 +3,7 @@ import { createProfileNeed } from "../account/profile-need";
 import type { App, OwnProfile } from "../app/app";
 import { needOwner } from "../app/need-owner";
 import { sendByButton } from "../forms/by-button";
+import { choiceField } from "../forms/choice-field";
 import { contactFields } from "../forms/contact-fields";
 import { fold } from "../forms/fold";
 import { sendingFailure } from "../forms/form-draft";
@@ -14,7 +15,15 @@ import { html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { isRecord, messageOf } from "../kit/records";
 import { resize } from "../media/resize";
-import { isRental, listingCategories, listingKinds, mostPhotos } from "../model/listing";
+import {
+  isRental,
+  type itemConditions,
+  listingCategories,
+  listingKinds,
+  mostPhotos,
+  type rentalPeriods,
+  type sellerTypes,
+} from "../model/listing";
 import { bindLocationFields, locationFields } from "../territory/location-fields";
 import { setupListingPhotoPreview } from "./listing-photos";
 import { publicationFields } from "./listing-publication-ui";
@@ -29,16 +38,30 @@ const selectField = (name: string, choices: readonly string[], chosen: string): 
     (choice) => html`<option${choice === chosen && html` selected`}>${choice}</option>`,
   )}</select>`;
 
+const sellers: Record<(typeof sellerTypes)[number], string> = {
+  personal: "Продаю своё / личное",
+  business: "Продаю как бизнес",
+};
+const conditions: Record<(typeof itemConditions)[number], string> = {
+  unspecified: "Не применимо / не указано",
+  new: "Новое",
+  used: "Б/у",
+};
+const periods: Record<(typeof rentalPeriods)[number], string> = {
+  unspecified: "Не применимо / по договорённости",
+  daily: "Посуточно — цена за ночь",
+  monthly: "Долгосрочно — цена за месяц",
+};
+
 const listingForm = (profile: OwnProfile | null, isJob: boolean): Markup => html`<form id="listingForm" data-draft>
   <input type="hidden" name="requestId" value="${uuid()}">
   <div class="halves"><label>Тип${selectField("kind", listingKinds, isJob ? "Работа" : "Продаю")}</label><label>Категория${selectField("category", listingCategories, isJob ? "Доставка" : "Бьюти")}</label></div>
   ${fold(
     "Продавец и состояние",
-    html`<label>Продавец<select name="seller_type" autocomplete="off"><option value="personal">Продаю своё / личное</option><option value="business">Продаю как бизнес</option></select></label>
-      <label>Состояние товара<select name="item_condition" autocomplete="off"><option value="unspecified">Не применимо / не указано</option><option value="new">Новое</option><option value="used">Б/у</option></select></label>`,
+    html`${choiceField("Продавец", "seller_type", Object.entries(sellers))}${choiceField("Состояние товара", "item_condition", Object.entries(conditions))}`,
     "seller",
   )}
-  <label hidden>Период аренды недвижимости<select name="rental_period" autocomplete="off"><option value="unspecified">Не применимо / по договорённости</option><option value="daily">Посуточно — цена за ночь</option><option value="monthly">Долгосрочно — цена за месяц</option></select></label>
+  ${choiceField("Период аренды недвижимости", "rental_period", Object.entries(periods))}
   ${fold(
     "Аудитория, реклама и срок",
     html`${audienceFields()}

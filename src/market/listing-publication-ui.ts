@@ -1,7 +1,8 @@
 import { openDialog } from "../kit/dialogs";
+import { counted } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
-import type { Listing } from "../model/listing";
+import { type Listing, listingDays } from "../model/listing";
 
 export { listingStatus } from "../worker/listing-rows";
 
@@ -9,8 +10,8 @@ export { listingStatus } from "../worker/listing-rows";
 
 /** `renewal`: for a listing whose term has ended. */
 export const publicationFields = ({ renewal = false } = {}): Markup => {
-  const short = renewal ? 15 : 14;
-  return html`<label>Срок размещения<select name="publication_days" autocomplete="off"><option value="${short}">${short} дней</option><option value="30" selected>30 дней</option></select></label>
+  const terms = renewal ? [15, 30] : listingDays;
+  return html`<label>Срок размещения<select name="publication_days" autocomplete="off">${terms.map((days) => html`<option value="${days}"${days === 30 && html` selected`}>${counted(days, ["день", "дня", "дней"])}</option>`)}</select></label>
   <p class="hint">По окончании срока объявление останется в разделе «Мои → Истёк срок». Повторное размещение требует новой подтверждённой оплаты.</p>`;
 };
 

@@ -1,24 +1,25 @@
 import { type Choice, choiceField } from "../forms/choice-field";
 import { openDialog } from "../kit/dialogs";
 import { html, type Markup } from "../kit/html";
-import { listingCategories, listingKinds } from "../model/listing";
+import {
+  type itemConditions,
+  listingCategories,
+  listingKinds,
+  mostListings,
+  type rentalPeriods,
+  type sellerTypes,
+} from "../model/listing";
 import { bindDistricts } from "../territory/districts";
 import type { MarketFilters } from "./market-ui";
 
 const alike = (values: readonly string[]): Choice[] => values.map((value) => [value, value]);
 
-const sellers: Choice[] = [
-  ["personal", "Частный"],
-  ["business", "Компания"],
-];
-const conditions: Choice[] = [
-  ["new", "Новое"],
-  ["used", "Б/у"],
-];
-const periods: Choice[] = [
-  ["daily", "Посуточно"],
-  ["monthly", "На месяц и дольше"],
-];
+/** One can't look for what nobody has specified. */
+type Names<Values extends readonly string[]> = Record<Exclude<Values[number], "unspecified">, string>;
+
+const sellers: Names<typeof sellerTypes> = { personal: "Частный", business: "Компания" };
+const conditions: Names<typeof itemConditions> = { new: "Новое", used: "Б/у" };
+const periods: Names<typeof rentalPeriods> = { daily: "Посуточно", monthly: "На месяц и дольше" };
 const orders: Choice[] = [
   ["relevant", "По соответствию"],
   ["newest", "Сначала новые"],
@@ -38,10 +39,10 @@ function filterForm(filters: MarketFilters): Markup {
     <div class="halves">${choice("Категория", "category", alike(listingCategories))}${choice("Что ищем", "kind", alike(listingKinds))}</div>
     <fieldset><legend>Где искать</legend><div class="halves">${place("Город", "city", "Любой город")}${place("Район", "district", "Любой район")}</div></fieldset>
     <fieldset><legend>Цена, ₽</legend><div class="halves">${price("От", "min")}${price("До", "max")}</div></fieldset>
-    <div class="halves">${choice("Продавец", "seller_type", sellers)}${choice("Состояние", "item_condition", conditions)}${choice("Аренда", "rental_period", periods)}${choice("Сортировка", "sort", orders)}</div>
+    <div class="halves">${choice("Продавец", "seller_type", Object.entries(sellers))}${choice("Состояние", "item_condition", Object.entries(conditions))}${choice("Аренда", "rental_period", Object.entries(periods))}${choice("Сортировка", "sort", orders)}</div>
     <p class="form-error error" role="alert"></p>
     <button type="submit"></button>
-    <p class="hint">Поиск среди последних 500 доступных объявлений</p>
+    <p class="hint">Поиск среди последних ${mostListings} доступных объявлений</p>
   </form>`;
 }
 

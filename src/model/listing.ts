@@ -13,6 +13,16 @@ export const listingCategories = [
 ] as const;
 export const listingKinds = ["Продаю", "Ищу", "Услуга", "Аренда", "Работа"] as const;
 
+export const sellerTypes = ["personal", "business"] as const;
+export const itemConditions = ["unspecified", "new", "used"] as const;
+export const rentalPeriods = ["unspecified", "daily", "monthly"] as const;
+
+/** For how many days a new listing can be published. */
+export const listingDays = [14, 30] as const;
+
+/** The most listings in one list of the market. */
+export const mostListings = 500;
+
 /** The first photo is the cover. */
 export const mostPhotos = 10;
 
