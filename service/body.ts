@@ -75,6 +75,9 @@ export function choiceOf<Choice extends string | number>(value: unknown, choices
   return choice;
 }
 
+/** The values of choices that the page shows with their names. */
+export const idsIn = (choices: readonly (readonly [id: string, name: string])[]): string[] => choices.map(([id]) => id);
+
 export function numberOf(value: unknown, least: number, most: number): number {
   if (typeof value !== "number" || !(value >= least && value <= most)) throw wrong();
   return value;

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
+import type { VisitStatus } from "../../src/beauty/booking-records";
 import { needName } from "../account/profile";
 import { choiceOf, idOf, lastTime, readBody, wholeOf } from "../body";
 import { once } from "../once";
@@ -61,7 +62,7 @@ export const visitTitle = ({ one }: Service, id: string, account: string, peer: 
 const isLocked = (account: string) =>
   `(beauty_visits.org is not null and master = ${account} and not ${worksIn("beauty_visits.org", account)})`;
 
-export type VisitEnd = "completed" | "cancelled";
+export type VisitEnd = Exclude<VisitStatus, "confirmed">;
 
 interface Visit {
   id: string;
@@ -69,7 +70,7 @@ interface Visit {
   org: string | null;
   branch: string;
   start: number;
-  status: string;
+  status: VisitStatus;
 }
 
 /** A completed visit stays as it is: its materials are written off, and it counts for the master's pay. */

@@ -1,5 +1,6 @@
 import type { Hono } from "hono";
-import { type CrmPayload, type RecordKind, recordKinds } from "../../src/beauty/crm-records";
+import type { visitStatuses } from "../../src/beauty/crm-choices";
+import { type CrmPayload, commonKinds, type RecordKind, recordKinds } from "../../src/beauty/crm-records";
 import { isRecord } from "../../src/kit/records";
 import { sameData } from "../../src/kit/same-data";
 import { choiceOf, idOf, readBody, textOf } from "../body";
@@ -33,8 +34,7 @@ export const tables = `
 /** Only the owner sees the salaries. */
 const rolesFor = (kind: RecordKind): readonly Role[] => (kind === "salary" ? ["owner"] : office);
 
-/** These kinds belong to the whole salon. The next ones belong to a branch, and all others to either. */
-const common: readonly RecordKind[] = ["client", "catalog", "salary"];
+/** These kinds belong to a branch. `commonKinds` belong to the whole salon, and all others to either. */
 const local: readonly RecordKind[] = ["appointment", "schedule", "override"];
 
 const kindNames: Record<RecordKind, string> = {
@@ -64,7 +64,7 @@ interface Appointment {
   service: string;
   start: number;
   end: number;
-  status: "confirmed" | "done" | "cancelled" | "no_show";
+  status: (typeof visitStatuses)[number][0];
 }
 
 export type RecordRow = Omit<StoredRecord, "payload"> & { payload: string };
@@ -114,7 +114,7 @@ export function routes(app: Hono<Env>, service: Service): void {
   function add(account: string, org: string, record: Omit<StoredRecord, "version" | "archived">): void {
     const { id, kind, branch } = record;
     const isThere = branch !== "" && one("select 1 from beauty_branches where id = ? and org = ?", branch, org);
-    if (common.includes(kind) ? branch !== "" : branch ? !isThere : local.includes(kind))
+    if (commonKinds.includes(kind) ? branch !== "" : branch ? !isThere : local.includes(kind))
       throw new Refusal(422, "Выберите объект организации и сохраните ещё раз.");
     if (one("select 1 from crm_records where id = ?", id))
       throw new Refusal(409, "Такая запись уже есть. Отправьте форму ещё раз.", { code: "request-taken" });

@@ -1,5 +1,6 @@
+import { promotionStatuses, resourceKinds, visitStatuses } from "../../src/beauty/crm-choices";
 import type { CrmPayload, RecordKind } from "../../src/beauty/crm-records";
-import { choiceOf, dayOf, lastTime, neededText, textOf, wholeOf } from "../body";
+import { choiceOf, dayOf, idsIn, lastTime, neededText, textOf, wholeOf } from "../body";
 import { Refusal } from "../refusal";
 import type { Service } from "../service";
 import { worksIn } from "./beauty-business";
@@ -79,12 +80,12 @@ export function readPayload(
         staff: staff(),
         ...visitTimes(),
         price: kopecks("price"),
-        status: choiceOf(form.status, ["confirmed", "done", "cancelled", "no_show"]),
+        status: choiceOf(form.status, idsIn(visitStatuses)),
       };
     case "schedule":
       return { staff: staff(), ...times() };
     case "resource":
-      return { title: needed("title", 120, "Название"), type: choiceOf(form.type, ["room", "equipment"]) };
+      return { title: needed("title", 120, "Название"), type: choiceOf(form.type, idsIn(resourceKinds)) };
     case "catalog":
       return {
         title: needed("title", 120, "Название"),
@@ -102,7 +103,7 @@ export function readPayload(
       return {
         title: needed("title", 120, "Название"),
         body: needed("body", 2000, "Условия"),
-        status: choiceOf(form.status, ["draft", "active", "finished"]),
+        status: choiceOf(form.status, idsIn(promotionStatuses)),
       };
     case "income":
     case "expense":

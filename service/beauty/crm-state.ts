@@ -1,4 +1,5 @@
 import type { Hono } from "hono";
+import { type RecordKind, recordKinds } from "../../src/beauty/crm-records";
 import { Refusal } from "../refusal";
 import type { Service } from "../service";
 import type { Env } from "../session";
@@ -15,6 +16,9 @@ function readMonth(month = ""): { from: number; to: number } {
   return { from: Date.UTC(year, number - 1), to: Date.UTC(year, number) };
 }
 
+const dated: readonly RecordKind[] = ["appointment", "schedule", "income", "expense"];
+const undated = recordKinds.filter((kind) => !dated.includes(kind)).map((kind) => `'${kind}'`);
+
 /**
  * Records of the month and those without a date, the newest price first. Records that are only mentioned by others
  * come last.
@@ -26,7 +30,7 @@ const recordsOfMonth = `
     union all select rowid, * from crm_records
       where org = @org and kind in ('income', 'expense') and substr(payload ->> 'date', 1, 7) = @month
     union all select rowid, * from crm_records
-      where org = @org and kind in ('client', 'resource', 'catalog', 'override', 'promotion', 'salary')),
+      where org = @org and kind in (${undated})),
   shown as materialized (
     select * from found where not archived and (@branch = '' or branch in ('', @branch)) and (@isOwner or kind <> 'salary')),
   mentioned as (

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
+import { type DatingFields, datingFieldLengths } from "../../src/model/dating-fields";
 import { readAge } from "../account/profile";
 import { choiceOf, readBody, textOf } from "../body";
 import { Refusal } from "../refusal";
@@ -30,12 +31,8 @@ export const tables = `
     pin_set integer not null default 0
   ) without rowid;`;
 
-interface Profile extends SealedPin {
+interface Profile extends SealedPin, DatingFields {
   id: string;
-  name: string;
-  about: string;
-  country: string;
-  city: string;
   is_chosen: number;
   wrong: number;
   locked_until: number;
@@ -44,7 +41,6 @@ interface Profile extends SealedPin {
 
 const mostTries = 5;
 const lockMs = 900_000;
-const longest = { name: 80, about: 1500, country: 100, city: 100 };
 
 /** Fails for accounts that aren't known to be 18 or older. */
 export function needAdult(service: Service, account: string): void {
@@ -105,7 +101,7 @@ async function checkPin(service: Service, account: string, pin: unknown): Promis
 }
 
 function readFields(body: Record<string, unknown>) {
-  const field = (name: keyof typeof longest) => textOf(body[name], longest[name]);
+  const field = (name: keyof DatingFields) => textOf(body[name], datingFieldLengths[name]);
   return { name: field("name"), about: field("about"), country: field("country"), city: field("city") };
 }
 

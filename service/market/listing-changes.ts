@@ -13,7 +13,7 @@ import {
   sellerTypes,
 } from "../../src/model/listing";
 import { limitingCountry } from "../../src/territory/location-countries";
-import { choiceOf, idOf, listOf, neededText, pointOf, readBody, textOf } from "../body";
+import { choiceOf, idOf, idsIn, listOf, neededText, pointOf, readBody, textOf } from "../body";
 import { once } from "../once";
 import { Refusal } from "../refusal";
 import { insertRow, type Service } from "../service";
@@ -22,8 +22,6 @@ import { openOwnListing, readOwnListing } from "./listings";
 
 const dayMs = 86_400_000;
 const mostRubles = 1e12;
-
-const idsIn = (choices: readonly (readonly [id: string, title: string])[]) => choices.map(([id]) => id);
 
 /** Reads an amount from a field. It accepts everything that a number field does, such as "0012" and "1e3". */
 export function rublesOf(value: unknown, { isWhole = false } = {}): number {

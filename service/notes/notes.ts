@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
 import { longestNote } from "../../src/model/longest-texts";
+import { type NoteState, noteStates } from "../../src/model/note-states";
 import { choiceOf, idOf, lastTime, neededText, readBody, textOf, wholeOf } from "../body";
 import { createPhotoSizes } from "../media/photo-size";
 import { once } from "../once";
@@ -45,7 +46,7 @@ interface Content {
 interface Note extends Content {
   id: string;
   revision: number;
-  state: string;
+  state: NoteState;
 }
 
 /** The notebook for important things, created when it is first needed. */
@@ -140,7 +141,7 @@ export function routes(app: Hono<Env>, service: Service): void {
 
   function moveNote(account: string, form: Record<string, unknown>): void {
     const note = findNote(account, form.id);
-    const state = choiceOf(form.state, ["active", "archive", "trash"]);
+    const state = choiceOf(form.state, noteStates);
     if (note.state === state) return;
     checkRevision(note, form.revision);
     run("update notes set state = ?, revision = revision + 1, updated = ? where id = ?", state, now(), note.id);

@@ -1,5 +1,6 @@
 import type { Context, Hono } from "hono";
 import { moscowAheadMs, moscowDay } from "../../src/kit/moscow-day";
+import { feedbackKinds } from "../../src/model/feedback-kinds";
 import { longestFeedback } from "../../src/model/longest-texts";
 import { appSections, pageSections } from "../../src/statistics/section-names";
 import { choiceOf, neededText, numberOf, readBody } from "../body";
@@ -146,7 +147,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     const form = await readBody(context);
     const message = {
       account: context.var.account,
-      kind: choiceOf(form.kind, ["suggestion", "bug", "complaint"]),
+      kind: choiceOf(form.kind, Object.keys(feedbackKinds)),
       body: neededText(form.text, longestFeedback, "Сообщение"),
       now: now(),
     };

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
+import { agreementScenarios, taskSteps as steps, type TaskStatus } from "../../src/model/agreement-steps";
 import { choiceOf, idOf, lastTime, neededText, readBody, wholeOf } from "../body";
 import { once } from "../once";
 import { isApart, isBlocked } from "../privacy";
@@ -45,20 +46,7 @@ export const tables = `
   );
   create index if not exists agreement_tasks_agreement on agreement_tasks (agreement);`;
 
-const scenarios = ["family", "friends", "work", "beauty", "client", "master", "other"] as const;
-const actions = [
-  "create",
-  "accept",
-  "decline",
-  "archive",
-  "leave",
-  "take",
-  "refuse",
-  "done",
-  "message",
-  "invite",
-  "task",
-];
+const actions = ["create", "accept", "decline", "archive", "leave", "message", "invite", "task", ...Object.keys(steps)];
 
 type Membership = "invited" | "accepted" | "declined" | "left";
 
@@ -68,13 +56,6 @@ interface Card {
   archived: number;
   membership: Membership;
 }
-
-/** The states that an assignee can give a task, and the state that each requires. */
-const steps = {
-  take: { from: "proposed", to: "accepted" },
-  refuse: { from: "proposed", to: "refused" },
-  done: { from: "accepted", to: "done" },
-} as const;
 
 const missing = () => new Refusal(404, "Карточка не найдена или недоступна.");
 
@@ -200,7 +181,7 @@ export function routes(app: Hono<Env>, service: Service): void {
   }
 
   function move({ id }: Card, account: string, task: unknown, { from, to }: (typeof steps)[keyof typeof steps]): void {
-    const found = one<{ assignee: string; status: string }>(
+    const found = one<{ assignee: string; status: TaskStatus }>(
       "select assignee, status from agreement_tasks where id = ? and agreement = ?",
       idOf(task),
       id,
@@ -228,7 +209,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       const due = form.due ?? null;
       const body = {
         title: neededText(form.title, 120, "Название"),
-        scenario: choiceOf(form.scenario, scenarios),
+        scenario: choiceOf(form.scenario, agreementScenarios),
         due: due === null ? null : wholeOf(due, 0, lastTime, "Проверьте срок."),
       };
       applyOnce(body, () => {

@@ -40,7 +40,8 @@ export interface OwnTime extends FreeTime {
   isTaken: boolean;
 }
 
-export type VisitStatus = "confirmed" | "cancelled" | "completed";
+const statuses = ["confirmed", "cancelled", "completed"] as const;
+export type VisitStatus = (typeof statuses)[number];
 
 export interface BookedVisit {
   id: string;
@@ -103,8 +104,7 @@ export const readOwnTimes = (reply: unknown): OwnTime[] =>
     isTaken: taken === true,
   }));
 
-const isStatus = (value: unknown): value is VisitStatus =>
-  value === "confirmed" || value === "cancelled" || value === "completed";
+const isStatus = (value: unknown): value is VisitStatus => statuses.some((status) => status === value);
 
 export const readVisits = (reply: unknown): BookedVisit[] =>
   recordsOf(reply).flatMap((row) =>

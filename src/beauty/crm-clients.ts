@@ -1,6 +1,6 @@
-import type { Choice } from "../forms/choice-field";
 import { html } from "../kit/html";
 import { textOf } from "../kit/records";
+import { promotionStatuses } from "./crm-choices";
 import { actions, choice, deeds, fact, input, longTable, mainForms, row, state, table, what } from "./crm-parts";
 import type { CrmRecord } from "./crm-records";
 import type { CrmPart } from "./crm-sections";
@@ -32,11 +32,6 @@ export const clients: CrmPart = {
   },
 };
 
-const promotionStatuses: readonly Choice[] = [
-  ["draft", "Черновик"],
-  ["active", "Действует"],
-  ["finished", "Завершена"],
-];
 /** The `state` that lends a status its colour. */
 const promotionStates: Record<string, string> = { active: "confirmed" };
 

@@ -1,9 +1,9 @@
-import type { Choice } from "../forms/choice-field";
 import { shortDate } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { localDateInput } from "../kit/local-time";
 import { textOf } from "../kit/records";
 import { serverNow } from "../kit/server-time";
+import { resourceKinds, visitStatuses } from "./crm-choices";
 import {
   about,
   actions,
@@ -38,13 +38,6 @@ import {
 } from "./crm-view";
 
 /** The visits of a month, and who works when. */
-
-const visitStatuses: readonly Choice[] = [
-  ["confirmed", "Записан"],
-  ["done", "Выполнен"],
-  ["cancelled", "Отменён"],
-  ["no_show", "Не пришёл"],
-];
 
 /** A visit can be completed once it has begun. */
 const onlineActions = (id: string, start: number): Markup =>
@@ -166,11 +159,6 @@ export const journal: CrmPart = {
     });
   },
 };
-
-const resourceKinds: readonly Choice[] = [
-  ["room", "Кабинет"],
-  ["equipment", "Оборудование"],
-];
 
 export const schedule: CrmPart = {
   draw(view) {

@@ -16,6 +16,9 @@ export const recordKinds = [
 ] as const;
 export type RecordKind = (typeof recordKinds)[number];
 
+/** Records of these kinds belong to the whole organisation, whatever branch is on the screen. */
+export const commonKinds: readonly RecordKind[] = ["client", "catalog", "salary"];
+
 export type CrmPayload = Readonly<Record<string, unknown>>;
 
 export interface CrmRecord {

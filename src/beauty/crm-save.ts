@@ -7,7 +7,7 @@ import { ApiError } from "../kit/request-json";
 import { sameData } from "../kit/same-data";
 import type { createBeautyFormBinding } from "./beauty-form-binding";
 import type { FormAction } from "./beauty-page";
-import { type CrmRecord, type CrmState, type RecordKind, recordKinds } from "./crm-records";
+import { type CrmRecord, type CrmState, commonKinds, type RecordKind, recordKinds } from "./crm-records";
 import type { CrmPage } from "./crm-sections";
 import { monthOf } from "./crm-view";
 import { hasPayload, payloadOf } from "./record-fields";
@@ -24,9 +24,6 @@ export interface RecordActionsOptions {
   /** The next reading shows this month. */
   turnTo: (month: string) => void;
 }
-
-/** Records of these kinds belong to the whole organisation, whatever branch is on the screen. */
-const commonKinds: readonly RecordKind[] = ["catalog", "client", "salary"];
 
 const withRecord =
   (record: CrmRecord) =>

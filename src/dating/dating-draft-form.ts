@@ -1,6 +1,7 @@
 import { ask } from "../kit/dialogs";
 import { unheard } from "../kit/faults";
 import { html, type Markup } from "../kit/html";
+import { datingFieldLengths as longest } from "../model/dating-fields";
 import { bindTerritory } from "../territory/territory";
 import { type DatingFields, readDatingFields } from "./dating-draft-records";
 import type { DatingOpening } from "./dating-opening";
@@ -28,9 +29,9 @@ const choice = (id: string, icon: string, label: string): Markup =>
   html`<button id="${id}" class="choice" data-icon="${icon}" type="button">${label}</button>`;
 
 const draftForm = ({ name, about, country, city }: DatingFields): Markup => html`<form id="datingDraft" data-draft>
-  <label>Отдельное имя / псевдоним<input name="name" maxlength="80" autocomplete="off" value="${name}"></label>
-  <label>О себе<textarea name="about" maxlength="1500" rows="5" autocomplete="off">${about}</textarea></label>
-  <fieldset><div class="halves"><label>Страна<input name="country" maxlength="100" autocomplete="off" value="${country}"></label><label>Город<input name="city" maxlength="100" autocomplete="off" value="${city}"></label></div></fieldset>
+  <label>Отдельное имя / псевдоним<input name="name" maxlength="${longest.name}" autocomplete="off" value="${name}"></label>
+  <label>О себе<textarea name="about" maxlength="${longest.about}" rows="5" autocomplete="off">${about}</textarea></label>
+  <fieldset><div class="halves"><label>Страна<input name="country" maxlength="${longest.country}" autocomplete="off" value="${country}"></label><label>Город<input name="city" maxlength="${longest.city}" autocomplete="off" value="${city}"></label></div></fieldset>
   <p class="form-error" role="alert"></p>
   <button type="submit">Сохранить закрытый черновик</button></form>`;
 

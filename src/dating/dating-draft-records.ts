@@ -1,26 +1,14 @@
 import { isRecord, textOf } from "../kit/records";
+import type { DatingFields } from "../model/dating-fields";
 
 /** The separate profile for dating: its four texts, and what the device tells about the draft that it keeps of them. */
 
-export interface DatingFields {
-  name: string;
-  about: string;
-  country: string;
-  city: string;
-}
+export type { DatingFields };
 
 export function readDatingFields(value: unknown): DatingFields {
   const { name, about, country, city }: Record<string, unknown> = isRecord(value) ? value : {};
   return { name: textOf(name), about: textOf(about), country: textOf(country), city: textOf(city) };
 }
-
-/** The most characters that each field takes, in the order on the screen. */
-export const datingFieldLengths: Record<keyof DatingFields, number> = {
-  name: 80,
-  about: 1500,
-  country: 100,
-  city: 100,
-};
 
 /** What can be known of a draft without its PIN. */
 export interface DatingDraftInfo {

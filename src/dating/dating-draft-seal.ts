@@ -1,5 +1,5 @@
 import { isRecord } from "../kit/records";
-import { type DatingFields, datingFieldLengths } from "./dating-draft-records";
+import { type DatingFields, datingFieldLengths } from "../model/dating-fields";
 
 /** The text of a draft behind the PIN of its owner. The record around it is sealed once more, like all of the device. */
 

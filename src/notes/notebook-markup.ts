@@ -2,11 +2,12 @@ import { date } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { loading } from "../kit/screen-parts";
 import { mediaHtml } from "../media/message-media";
+import type { NoteState } from "../model/note-states";
 import type { NoteOperation } from "./note-operation";
 import type { Note, Notebook } from "./note-records";
 
 /** The part of a topic that the notebook shows. */
-export type NoteView = "active" | "archive" | "trash";
+export type NoteView = NoteState;
 
 const views: Record<NoteView, string> = { active: "Заметки", archive: "Архив", trash: "Корзина" };
 

@@ -1,6 +1,7 @@
 import { isEditedField } from "../kit/edited-forms";
 import { fill, html } from "../kit/html";
 import { messageOf } from "../kit/records";
+import { feedbackKinds } from "../model/feedback-kinds";
 import { longestFeedback } from "../model/longest-texts";
 import type { StatisticsRequest } from "./statistics-requests";
 
@@ -10,7 +11,7 @@ export function openOwnerMessage(root: Element, request: StatisticsRequest): voi
     root,
     html`<p>Сообщение сохраняется для владельца QUILBA. Не указывайте пароли, коды, данные карты и чужие личные данные.</p>
       <form>
-        <label>Тема<select name="kind"><option value="suggestion">Предложение</option><option value="bug">Ошибка</option><option value="complaint">Жалоба</option></select></label>
+        <label>Тема<select name="kind">${Object.entries(feedbackKinds).map(([kind, name]) => html`<option value="${kind}">${name}</option>`)}</select></label>
         <label>Сообщение<textarea name="text" autocomplete="off" required minlength="5" maxlength="${longestFeedback}" rows="6"></textarea></label>
         <p role="status"></p>
         <button class="primary" type="submit">Отправить владельцу</button>

@@ -1,4 +1,5 @@
 import { html, type Markup } from "../kit/html";
+import { feedbackKinds } from "../model/feedback-kinds";
 import type { SectionUsage, StatisticsSummary } from "./statistics-summary";
 
 /** A day of the service in numbers and in words. */
@@ -46,7 +47,7 @@ const reasonNames: Record<string, string> = {
 
 const channelNames: Record<string, string> = { email: "Почта", phone: "Телефон", unknown: "Канал неизвестен" };
 const callNames: Record<string, string> = { video: "Видео", audio: "Аудио" };
-const messageNames: Record<string, string> = { bug: "Ошибка", complaint: "Жалоба", suggestion: "Предложение" };
+const messageNames: Record<string, string> = feedbackKinds;
 
 const figure = (value: number, words: string): Markup => html`<p><b>${inWhole.format(value)}</b> ${words}</p>`;
 

@@ -1,6 +1,7 @@
 import { selectOf } from "../forms/long-choices";
 import { shortDateTime } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
+import { type agreementScenarios, type TaskStatus, taskSteps } from "../model/agreement-steps";
 import { type NamedPerson, peopleAtOnce } from "../model/person";
 import type { AgreementCard, AgreementMember, AgreementMessage, AgreementTask } from "./agreement-records";
 
@@ -14,19 +15,25 @@ export const scenarios: Record<string, string> = {
   client: "Клиент",
   master: "Мастер",
   other: "Дополнительные",
-};
+} satisfies Record<(typeof agreementScenarios)[number], string>;
 
 const taskStatuses: Record<string, string> = {
   proposed: "Предложено",
   accepted: "Принято",
   done: "Выполнено",
   refused: "Отказ",
-};
+} satisfies Record<TaskStatus, string>;
 
 const tick = html`<span class="glyph">✓ </span>`;
 
 const actionButton = (action: string, text: Markup | string, look = "secondary", task?: string): Markup =>
   html`<button class="${look}" type="button" data-action="${action}"${task !== undefined && html` data-task="${task}"`}>${text}</button>`;
+
+const taskActions: readonly [action: keyof typeof taskSteps, text: Markup | string, look?: string][] = [
+  ["take", "Беру"],
+  ["refuse", "Отказываюсь", "text-button danger"],
+  ["done", html`${tick}Выполнено`],
+];
 
 /** A green dot says that somebody takes part: only what is still open needs words. */
 const memberName = ({ name, isInvited }: AgreementMember): Markup =>
@@ -40,8 +47,7 @@ const messageEntry = ({ name, created, body }: AgreementMessage): Markup =>
 function taskRow({ id, title, name, assignee, status }: AgreementTask, reader: string): Markup {
   const isOwn = assignee === reader;
   return html`<div class="task" data-state="${status}"><p><b>${title}</b><span class="glyph"> — </span><small>${name} · ${taskStatuses[status] ?? status}</small></p>
-    ${isOwn && status === "proposed" && [actionButton("take", "Беру", "secondary", id), actionButton("refuse", "Отказываюсь", "text-button danger", id)]}
-    ${isOwn && status === "accepted" && actionButton("done", html`${tick}Выполнено`, "secondary", id)}</div>`;
+    ${isOwn && taskActions.filter(([action]) => taskSteps[action].from === status).map(([action, text, look]) => actionButton(action, text, look, id))}</div>`;
 }
 
 const messageForm = (id: string): Markup =>

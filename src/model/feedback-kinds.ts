@@ -1,0 +1,2 @@
+/** What one can write to the owner of the service about. */
+export const feedbackKinds = { suggestion: "Предложение", bug: "Ошибка", complaint: "Жалоба" } as const;
