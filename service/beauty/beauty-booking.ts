@@ -1,8 +1,9 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
-import type { VisitStatus } from "../../src/beauty/booking-records";
+import { bookingStatuses, type VisitStatus } from "../../src/beauty/booking-records";
 import { needName } from "../account/profile";
 import { choiceOf, idOf, lastTime, readBody, wholeOf } from "../body";
+import { oneOf } from "../database";
 import { once } from "../once";
 import { isApart } from "../privacy";
 import { Refusal } from "../refusal";
@@ -39,7 +40,7 @@ export const tables = `
     "end" integer not null,
     -- the price in whole rubles at the time of the booking
     price integer not null,
-    status text not null default 'confirmed' check (status in ('confirmed', 'completed', 'cancelled'))
+    status text not null default 'confirmed' ${oneOf("status", bookingStatuses)}
   );
   create index if not exists beauty_visits_org on beauty_visits (org, start);
   create index if not exists beauty_visits_client on beauty_visits (client, start);

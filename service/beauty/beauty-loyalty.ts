@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
 import { type WalletKind, walletAmount, walletKinds, walletNames } from "../../src/beauty/wallet-kinds";
 import { choiceOf, idOf, lastTime, neededText, readBody, wholeOf } from "../body";
+import { oneOf } from "../database";
 import { once } from "../once";
 import { Refusal } from "../refusal";
 import { insertRow, type Service } from "../service";
@@ -16,7 +17,7 @@ export const tables = `
     id text primary key,
     org text not null references beauty_orgs (id) on delete cascade,
     client text not null,
-    kind text not null check (kind in ('bonus', 'certificate', 'package')),
+    kind text not null ${oneOf("kind", walletKinds)},
     title text not null,
     -- whole points, kopecks or visits; always the sum of its moves
     balance integer not null check (balance >= 0),

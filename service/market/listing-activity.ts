@@ -1,10 +1,11 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
 import { isRental } from "../../src/model/listing";
-import { type ReplyStatus, replyActions, replyDecisions } from "../../src/model/listing-replies";
+import { type ReplyStatus, replyActions, replyDecisions, replyStatuses } from "../../src/model/listing-replies";
 import { longestAnswer } from "../../src/model/longest-texts";
 import { needName } from "../account/profile";
 import { choiceOf, idOf, neededText, numberOf, readBody, textOf } from "../body";
+import { oneOf } from "../database";
 import { once } from "../once";
 import { isApart } from "../privacy";
 import { Refusal } from "../refusal";
@@ -21,8 +22,7 @@ export const tables = `
     author text not null references accounts (id) on delete cascade,
     price real not null,
     body text not null,
-    status text not null default 'pending'
-      check (status in ('pending', 'selected', 'completed', 'declined', 'withdrawn')),
+    status text not null default 'pending' ${oneOf("status", replyStatuses)},
     created integer not null,
     unique (listing, author)
   );

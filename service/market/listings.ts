@@ -1,6 +1,7 @@
 import type { Hono } from "hono";
-import { type Listing, type ListingStatus, mostListings } from "../../src/model/listing";
+import { type Listing, type ListingStatus, listingStatuses, mostListings } from "../../src/model/listing";
 import { beautyAudienceIds } from "../../src/worker/listing-rows";
+import { oneOf } from "../database";
 import { isApart, takesCalls } from "../privacy";
 import { Refusal } from "../refusal";
 import { readPlace } from "../searched-place";
@@ -13,7 +14,7 @@ export const tables = `
     id text primary key,
     owner text not null references accounts (id) on delete cascade,
     -- a listing with a request for advertising stays unpublished
-    status text not null check (status in ('active', 'pending_ad', 'closed')),
+    status text not null ${oneOf("status", listingStatuses)},
     kind text not null,
     category text not null,
     title text not null,

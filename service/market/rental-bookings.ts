@@ -1,10 +1,11 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
 import { money } from "../../src/kit/money";
-import { nightsOf, type RentalStatus, stayPrice } from "../../src/market/rental-booking";
+import { nightsOf, type RentalStatus, rentalStates, stayPrice } from "../../src/market/rental-booking";
 import { isRental } from "../../src/model/listing";
 import { needName } from "../account/profile";
 import { choiceOf, dayOf, idOf, readBody, textOf } from "../body";
+import { oneOf } from "../database";
 import { once } from "../once";
 import { isApart } from "../privacy";
 import { Refusal } from "../refusal";
@@ -21,7 +22,7 @@ export const tables = `
     -- days as YYYY-MM-DD; the night after the departure is free
     arrival text not null,
     departure text not null,
-    status text not null check (status in ('pending', 'confirmed', 'blocked', 'cancelled')),
+    status text not null ${oneOf("status", Object.keys(rentalStates))},
     -- the price in rubles when the stay was requested
     total real,
     created integer not null

@@ -3,6 +3,7 @@ import type { Hono } from "hono";
 import { longestNote } from "../../src/model/longest-texts";
 import { type NoteState, noteStates } from "../../src/model/note-states";
 import { choiceOf, idOf, lastTime, neededText, readBody, textOf, wholeOf } from "../body";
+import { oneOf } from "../database";
 import { createPhotoSizes } from "../media/photo-size";
 import { once } from "../once";
 import { Refusal } from "../refusal";
@@ -27,7 +28,7 @@ export const tables = `
     pinned integer not null default 0,
     media text,
     source text not null default '',
-    state text not null default 'active' check (state in ('active', 'archive', 'trash')),
+    state text not null default 'active' ${oneOf("state", noteStates)},
     created integer not null,
     updated integer not null
   );

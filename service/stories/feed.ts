@@ -1,5 +1,5 @@
 import type { Hono } from "hono";
-import { feedModes, publicationTopics as topics } from "../../src/model/publication";
+import { feedModes, newestInFeed, publicationTopics as topics } from "../../src/model/publication";
 import { choiceOf, listOf, readBody, textOf } from "../body";
 import { Refusal } from "../refusal";
 import type { Service } from "../service";
@@ -23,7 +23,6 @@ export const tables = `
   ) without rowid;`;
 
 const pageSize = 30;
-const newest = 300;
 const dayMs = 86_400_000;
 
 interface Candidate extends PostRow {
@@ -55,7 +54,7 @@ export function routes(app: Hono<Env>, { one, all, run, now }: Service): void {
        where posts.kind <> 'story' and posts.expires is null and ${isShown("posts")}
          and not ${hasChosen("mute", "posts.author")} and not ${hasChosen("hide", "posts.id")}
          ${mode === "following" ? `and ${hasChosen("follow", "posts.author")}` : ""}
-       order by posts.created desc limit ${newest}`,
+       order by posts.created desc limit ${newestInFeed}`,
       { account, now: now() },
     );
     const liked = new Set(rows.filter((row) => row.liked || row.saved).map(({ topic }) => topic));

@@ -4,6 +4,7 @@ import { longestPost } from "../../src/model/longest-texts";
 import { type PublicationKind, publicationAudiences, publicationKinds } from "../../src/model/publication";
 import { mostStatusesADay, readStatusDays, statusDays, statusEnd } from "../../src/model/status-life";
 import { choiceOf, idOf, neededText, numberOf, pointOf, readBody, textOf } from "../body";
+import { oneOf } from "../database";
 import { needOwnFile } from "../media/files";
 import { once } from "../once";
 import { Refusal } from "../refusal";
@@ -17,10 +18,10 @@ export const tables = `
   create table if not exists posts (
     id text primary key,
     author text not null references accounts (id) on delete cascade,
-    kind text not null check (kind in ('post', 'reel', 'story')),
+    kind text not null ${oneOf("kind", publicationKinds)},
     body text not null default '',
     topic text not null default '',
-    audience text not null check (audience in ('all', 'contacts', 'contacts_except')),
+    audience text not null ${oneOf("audience", publicationAudiences)},
     allow_comments integer not null default 1,
     media text,
     shared text references posts (id) on delete cascade,

@@ -1,6 +1,7 @@
 import type { Hono } from "hono";
 import { publicationAudiences } from "../../src/model/publication";
 import { choiceOf, listOf, readBody, textOf } from "../body";
+import { oneOf } from "../database";
 import { isApart, readContacts } from "../privacy";
 import type { Service } from "../service";
 import type { Env } from "../session";
@@ -9,7 +10,7 @@ import type { Env } from "../session";
 export const tables = `
   create table if not exists publication_audiences (
     account text primary key references accounts (id) on delete cascade,
-    audience text not null check (audience in ('all', 'contacts', 'contacts_except'))
+    audience text not null ${oneOf("audience", publicationAudiences)}
   ) without rowid;
   create table if not exists publication_exclusions (
     account text not null references accounts (id) on delete cascade,

@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
-import { agreementScenarios, taskSteps as steps, type TaskStatus } from "../../src/model/agreement-steps";
+import { agreementScenarios, taskSteps as steps, type TaskStatus, taskStatuses } from "../../src/model/agreement-steps";
 import { choiceOf, idOf, lastTime, neededText, readBody, wholeOf } from "../body";
+import { oneOf } from "../database";
 import { once } from "../once";
 import { isApart, isBlocked } from "../privacy";
 import { Refusal } from "../refusal";
@@ -42,7 +43,7 @@ export const tables = `
     agreement text not null references agreements (id) on delete cascade,
     title text not null,
     assignee text not null references accounts (id) on delete cascade,
-    status text not null default 'proposed' check (status in ('proposed', 'accepted', 'done', 'refused'))
+    status text not null default 'proposed' ${oneOf("status", taskStatuses)}
   );
   create index if not exists agreement_tasks_agreement on agreement_tasks (agreement);`;
 

@@ -40,8 +40,8 @@ export interface OwnTime extends FreeTime {
   isTaken: boolean;
 }
 
-const statuses = ["confirmed", "cancelled", "completed"] as const;
-export type VisitStatus = (typeof statuses)[number];
+export const bookingStatuses = ["confirmed", "completed", "cancelled"] as const;
+export type VisitStatus = (typeof bookingStatuses)[number];
 
 export interface BookedVisit {
   id: string;
@@ -104,7 +104,7 @@ export const readOwnTimes = (reply: unknown): OwnTime[] =>
     isTaken: taken === true,
   }));
 
-const isStatus = (value: unknown): value is VisitStatus => statuses.some((status) => status === value);
+const isStatus = (value: unknown): value is VisitStatus => bookingStatuses.some((status) => status === value);
 
 export const readVisits = (reply: unknown): BookedVisit[] =>
   recordsOf(reply).flatMap((row) =>

@@ -2,7 +2,8 @@
 
 export const agreementScenarios = ["family", "friends", "work", "beauty", "client", "master", "other"] as const;
 
-export type TaskStatus = "proposed" | "accepted" | "done" | "refused";
+export const taskStatuses = ["proposed", "accepted", "done", "refused"] as const;
+export type TaskStatus = (typeof taskStatuses)[number];
 
 /** The states that an assignee can give a task, and the state that each requires. */
 export const taskSteps = {

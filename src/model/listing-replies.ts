@@ -1,6 +1,7 @@
 /** What becomes of somebody's offer for a listing. */
 
-export type ReplyStatus = "pending" | "selected" | "completed" | "declined" | "withdrawn";
+export const replyStatuses = ["pending", "selected", "completed", "declined", "withdrawn"] as const;
+export type ReplyStatus = (typeof replyStatuses)[number];
 
 interface ReplyDecision {
   by: "owner" | "author";

@@ -26,7 +26,8 @@ export const mostListings = 500;
 /** The first photo is the cover. */
 export const mostPhotos = 10;
 
-export type ListingStatus = "active" | "pending_ad" | "closed";
+export const listingStatuses = ["active", "pending_ad", "closed"] as const;
+export type ListingStatus = (typeof listingStatuses)[number];
 
 export interface Listing {
   id: string;

@@ -21,6 +21,9 @@ export const publicationTopics = [
   "Другое",
 ] as const;
 
+/** The feed chooses from so many of the newest publications. */
+export const newestInFeed = 300;
+
 /** The orders in which the feed can be read. */
 export const feedModes = ["for_you", "following", "new"] as const;
 export type FeedMode = (typeof feedModes)[number];

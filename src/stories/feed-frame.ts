@@ -1,6 +1,6 @@
 import { html, type Markup } from "../kit/html";
 import { head } from "../kit/screen-parts";
-import type { FeedMode } from "../model/publication";
+import { type FeedMode, newestInFeed } from "../model/publication";
 import { mostStatusesADay, statusHours } from "../model/status-life";
 import type { SearchFilter } from "../territory/search-preferences";
 import { type FeedRoute, feedScreens } from "./feed-screens";
@@ -13,7 +13,7 @@ const reachNote = html`<p class="hint">Аудитория задаётся ав�
 
 const modeTools = html`<div class="switch" role="group" aria-label="Режим ленты">${Object.entries(modes).map(([mode, name]) => html`<button type="button" data-feed-mode="${mode}">${name}</button>`)}</div>
   <button class="icon-only" type="button" data-icon="tune" title="Мои интересы" data-feed-interests>Мои интересы</button>
-  <p class="hint"><span class="glyph">🌍 </span>Публикации со всего мира · первая версия рекомендаций · подбор из 300 последних доступных публикаций</p>`;
+  <p class="hint"><span class="glyph">🌍 </span>Публикации со всего мира · первая версия рекомендаций · подбор из ${newestInFeed} последних доступных публикаций</p>`;
 
 const pager = html`<nav class="pager" aria-label="Страницы ленты"><button class="secondary" type="button" data-feed-page="back" hidden>Назад</button><button class="secondary" type="button" data-feed-page="next" hidden>Дальше</button></nav>`;
 
