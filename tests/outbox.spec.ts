@@ -198,10 +198,10 @@ test("and is no draft meanwhile, also after a restart", async ({ context, servic
 });
 
 test("although two windows wait for the network with it", async ({ context, service }) => {
-  const { page, target, arrived } = await openChat(context, service);
+  const { page, arrived } = await openChat(context, service);
   const other = await context.newPage();
+  // with the same conversation
   await openApp(other, service);
-  await other.locator(`[data-chat="${target}"]`).click();
   await context.setOffline(true);
   const texts = ["Первое", "Второе", "Третье", "Четвёртое"];
   for (const [index, text] of texts.entries()) await send(index % 2 ? other : page, text);
@@ -342,8 +342,8 @@ test("before an exit", async ({ context, service }) => {
   // the server has a text soon after it was typed, though the chat list on the device is older
   await question.getByRole("button", { name: "Отмена" }).click();
   const typing = await context.newPage();
+  // with the conversation that was open last: a press on its row would open it anew, under what is typed
   await openApp(typing, service);
-  await typing.locator(".chat-row").click();
   const known = typing.waitForResponse("**/api/chat-options");
   await typing.locator("#messageInput").fill("Скоро буду");
   await known;
