@@ -8,7 +8,9 @@ import {
   listingCategories,
   listingDays,
   listingKinds,
+  listingLengths,
   mostPhotos,
+  mostRubles,
   rentalPeriods,
   sellerTypes,
 } from "../../src/model/listing";
@@ -21,7 +23,6 @@ import type { Env } from "../session";
 import { openOwnListing, readOwnListing } from "./listings";
 
 const dayMs = 86_400_000;
-const mostRubles = 1e12;
 
 /** Reads an amount from a field. It accepts everything that a number field does, such as "0012" and "1e3". */
 export function rublesOf(value: unknown, { isWhole = false } = {}): number {
@@ -36,13 +37,13 @@ export function rublesOf(value: unknown, { isWhole = false } = {}): number {
 
 /** The fields that can be set both when creating and when editing a listing. */
 const commonFields = (form: Record<string, unknown>) => ({
-  title: neededText(form.title, 120, "Заголовок"),
-  body: neededText(form.body, 5000, "Описание и условия"),
+  title: neededText(form.title, listingLengths.title, "Заголовок"),
+  body: neededText(form.body, listingLengths.body, "Описание и условия"),
   audiences: JSON.stringify([
     ...new Set(listOf(form.audiences ?? [], 30, (id) => choiceOf(id, idsIn(audienceChoices)))),
   ]),
   product_group: choiceOf(form.product_group ?? "general", idsIn(productGroups)),
-  promotion_text: textOf(form.promotion_text, 300).trim(),
+  promotion_text: textOf(form.promotion_text, listingLengths.promotion_text).trim(),
 });
 
 export function routes(app: Hono<Env>, service: Service): void {
@@ -67,7 +68,7 @@ export function routes(app: Hono<Env>, service: Service): void {
   function addListing(account: string, form: Record<string, unknown>, photos: (Photo | undefined)[]): string {
     const isAdvertising = form.ad_requested === true;
     const days = Number(choiceOf(form.publication_days, listingDays.map(String)));
-    const advertiser = textOf(form.advertiser, 500).trim();
+    const advertiser = textOf(form.advertiser, listingLengths.advertiser).trim();
     if (isAdvertising && !advertiser) throw new Refusal(400, "Укажите рекламодателя.");
     const listing = {
       id: randomUUID(),

@@ -1,5 +1,6 @@
 import type { Hono } from "hono";
 import { discountCampaignQuote } from "../../src/market/discount-quote";
+import { mostRubles } from "../../src/model/listing";
 import { numberOf, readBody, textOf } from "../body";
 import { isApart } from "../privacy";
 import { Refusal } from "../refusal";
@@ -30,7 +31,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       priceKopeks: Math.round(price * 100),
       recipients: likes?.count ?? 0,
       mode: textOf(mode, 20),
-      value: numberOf(value, 0, 1e12),
+      value: numberOf(value, 0, mostRubles),
     };
     try {
       return context.json(discountCampaignQuote(wish));

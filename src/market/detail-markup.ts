@@ -1,7 +1,7 @@
 import { date } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { money } from "../kit/money";
-import { isRental, type Listing } from "../model/listing";
+import { isRental, type Listing, mostRubles } from "../model/listing";
 import { type ReplyStatus, replyActions, replyDecisions } from "../model/listing-replies";
 import { longestAnswer } from "../model/longest-texts";
 import { listingStatus } from "../worker/listing-rows";
@@ -79,7 +79,7 @@ const commentEntry = ({ name, body, created }: ListingComment): Markup =>
 
 const replyForm = (price: number): Markup => html`<form id="replyForm" data-draft><input type="hidden" name="requestId">
   <label>Ваше предложение<textarea name="body" required maxlength="${longestAnswer}" rows="2" autocomplete="off" dir="auto"></textarea></label>
-  <label>Цена, ₽<input name="price" type="number" required min="0" max="1000000000000" step="0.01" inputmode="decimal" autocomplete="off" value="${price}"></label>
+  <label>Цена, ₽<input name="price" type="number" required min="0" max="${mostRubles}" step="0.01" inputmode="decimal" autocomplete="off" value="${price}"></label>
   <p class="hint">Тестовый режим: отклик бесплатный. Выбор и выполнение не списывают деньги.</p><p class="form-error" role="alert"></p><button type="submit">Отправить отклик</button></form>`;
 
 const commentForm = html`<form id="commentForm" data-draft><input type="hidden" name="requestId">

@@ -20,7 +20,9 @@ import {
   type itemConditions,
   listingCategories,
   listingKinds,
+  listingLengths,
   mostPhotos,
+  mostRubles,
   type rentalPeriods,
   type sellerTypes,
 } from "../model/listing";
@@ -66,14 +68,14 @@ const listingForm = (profile: OwnProfile | null, isJob: boolean): Markup => html
     "Аудитория, реклама и срок",
     html`${audienceFields()}
       <label><input type="checkbox" name="ad_requested"><span>Хочу оформить рекламное размещение</span></label>
-      <label hidden>Рекламодатель: название / ФИО и ИНН<input name="advertiser" maxlength="500" autocomplete="off"></label>
+      <label hidden>Рекламодатель: название / ФИО и ИНН<input name="advertiser" maxlength="${listingLengths.advertiser}" autocomplete="off"></label>
       <p class="hint">Личная продажа, состояние товара и реклама — разные признаки. Заявка на рекламу сохраняется без публикации до подключения ОРД и проверки маркировки.</p>
       ${publicationFields()}`,
     "reach",
   )}
-  <label>Заголовок<input name="title" required maxlength="120" autocomplete="off" placeholder="Например: нужен пеший курьер завтра"></label>
-  <label>Описание и условия<textarea name="body" required maxlength="5000" rows="3" autocomplete="off" placeholder="Условия, сроки, способ доставки или срок аренды"></textarea></label>
-  <label>Цена / бюджет, ₽<input name="price" type="number" required min="0" max="1000000000000" step="1" inputmode="numeric" autocomplete="off"></label>
+  <label>Заголовок<input name="title" required maxlength="${listingLengths.title}" autocomplete="off" placeholder="Например: нужен пеший курьер завтра"></label>
+  <label>Описание и условия<textarea name="body" required maxlength="${listingLengths.body}" rows="3" autocomplete="off" placeholder="Условия, сроки, способ доставки или срок аренды"></textarea></label>
+  <label>Цена / бюджет, ₽<input name="price" type="number" required min="0" max="${mostRubles}" step="1" inputmode="numeric" autocomplete="off"></label>
   ${fold("Место и связь", html`${locationFields(profile, { place: profile })}${contactFields(profile ?? {})}`, "place")}
   <label class="file-field" data-icon="photo">До ${mostPhotos} фотографий<input type="file" accept="image/jpeg,image/png,image/webp" multiple></label>
   <div data-photos></div>

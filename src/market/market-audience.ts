@@ -1,5 +1,6 @@
 import { choiceField } from "../forms/choice-field";
 import { html, type Markup } from "../kit/html";
+import { listingLengths } from "../model/listing";
 
 /** Fields of an offer of a supplier: whom it is for, its group of goods, and its promotion. */
 
@@ -68,7 +69,7 @@ export const audienceFields = (
         html`<label><input type="checkbox" name="audiences" value="${id}"${audiences.includes(id) && html` checked`}><span>${title}</span></label>`,
     )}</div></details></fieldset>
   ${choiceField("Раздел товара", "product_group", productGroups, productGroup)}
-  <label>Акция поставщика (необязательно)<input name="promotion_text" maxlength="300" autocomplete="off" placeholder="Например: скидка на набор расходников до 20 октября" value="${promotionText}"></label>`;
+  <label>Акция поставщика (необязательно)<input name="promotion_text" maxlength="${listingLengths.promotion_text}" autocomplete="off" placeholder="Например: скидка на набор расходников до 20 октября" value="${promotionText}"></label>`;
 
 /** Reads the boxes themselves, because a form that is locked has no values. */
 export const checkedAudiences = (form: HTMLFormElement): string[] =>

@@ -8,7 +8,7 @@ import { readFresh } from "../kit/fresh-read";
 import { fill, html, type Markup } from "../kit/html";
 import { isRecord, messageOf, textOf } from "../kit/records";
 import type { Fetcher } from "../kit/request-json";
-import { type Listing, readListings } from "../model/listing";
+import { type Listing, listingLengths, mostRubles, readListings } from "../model/listing";
 import { audienceFields, bindAudienceFields, checkedAudiences } from "./market-audience";
 import { housingTextIssue, propertyRoleField } from "./market-property";
 import { shownListings } from "./shown-listings";
@@ -16,10 +16,10 @@ import { shownListings } from "./shown-listings";
 /** The owner of a listing changes its words and its price. */
 
 const editForm = ({ title, body, price, category, ...more }: Listing): Markup => html`<form id="marketEdit">
-  <label>Заголовок<input name="title" required maxlength="120" autocomplete="off" value="${title}"></label>
-  <label>Описание<textarea name="body" required maxlength="5000" rows="7" autocomplete="off">
+  <label>Заголовок<input name="title" required maxlength="${listingLengths.title}" autocomplete="off" value="${title}"></label>
+  <label>Описание<textarea name="body" required maxlength="${listingLengths.body}" rows="7" autocomplete="off">
 ${body}</textarea></label>
-  <label>Цена, ₽<input name="price" type="number" required min="0" max="1000000000000" step="0.01" inputmode="decimal" autocomplete="off" value="${price}"></label>
+  <label>Цена, ₽<input name="price" type="number" required min="0" max="${mostRubles}" step="0.01" inputmode="decimal" autocomplete="off" value="${price}"></label>
   ${category === "Недвижимость" && propertyRoleField(more.property_role)}
   ${audienceFields(more.audiences, more.product_group, more.promotion_text)}
   <p class="hint">Изменение цены относится к новым обращениям. Согласованные бронирования сохраняют свою стоимость.</p>

@@ -17,6 +17,12 @@ export const sellerTypes = ["personal", "business"] as const;
 export const itemConditions = ["unspecified", "new", "used"] as const;
 export const rentalPeriods = ["unspecified", "daily", "monthly"] as const;
 
+/** The most characters of its texts. */
+export const listingLengths = { title: 120, body: 5000, promotion_text: 300, advertiser: 500 } as const;
+
+/** The highest price. */
+export const mostRubles = 1e12;
+
 /** For how many days a new listing can be published. */
 export const listingDays = [14, 30] as const;
 
