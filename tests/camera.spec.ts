@@ -85,7 +85,7 @@ test("a portrait for the profile, framed by hand", async ({ context, service }) 
   await page.mouse.up();
   await expect.poll(framed).not.toBe(before);
   await press(page, "Сохранить фото");
-  await expect(page.locator("#notice")).toContainText("Фото профиля сохранено.");
+  await expect(page.locator("#modal").getByText("Фото профиля сохранено.")).toBeVisible();
   await page.reload();
   await openProfile();
   await expect(page.getByAltText("Фото моего профиля")).toBeVisible();

@@ -28,7 +28,7 @@ test("a forgotten PIN is replaced by a code from the phone, and the old text ope
   const about = page.getByLabel("О себе");
   await about.fill("Люблю горы");
   await page.getByRole("button", { name: "Сохранить закрытый черновик" }).click();
-  await expect(page.getByText("Черновик сохранён. Он не опубликован.")).toBeVisible();
+  await expect(page.locator("#notice")).toContainText("Черновик сохранён. Он не опубликован.");
   await about.fill("Только на этом устройстве");
   // who leaves waits for the device
   await page.getByRole("button", { name: "Чаты" }).click();
