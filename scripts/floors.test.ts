@@ -156,9 +156,10 @@ test("the app's own events are listed with their occasions", () => {
 });
 
 test("who looks for a helper finds it in the README of the kit", () => {
-  const readme = textOf("kit/README.md");
   const helpers = files.filter((file) => room(file) === "kit").map((file) => basename(file, ".ts"));
-  expect(helpers.filter((name) => !readme.includes(`\`${name}\``))).toEqual([]);
+  const named = [...textOf("kit/README.md").matchAll(/`(.+?)`/g)].map(([, name = ""]) => name);
+  // one that has moved to another room isn't there any more
+  expect(new Set(named)).toEqual(new Set(helpers));
 });
 
 test("each room with more than ten modules says what begins where", () => {
