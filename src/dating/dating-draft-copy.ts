@@ -2,13 +2,9 @@ import { changesOf, createChanges } from "../forms/changes";
 import { reportFault, unheard } from "../kit/faults";
 import { isRecord, messageOf, statusOf, textOf } from "../kit/records";
 import { sameData } from "../kit/same-data";
+import type { DatingFields } from "../model/dating-fields";
 import { accountChanged } from "../store/device-record";
-import {
-  type DatingDraftInfo,
-  type DatingDraftRead,
-  type DatingFields,
-  readDatingFields,
-} from "./dating-draft-records";
+import { type DatingDraftInfo, type DatingDraftRead, readDatingFields } from "./dating-draft-records";
 import type { DatingOpening } from "./dating-opening";
 
 /** The server has refused, and an offline draft can't get around that. Any other failure means that it can't be reached. */

@@ -1,9 +1,9 @@
 import { ask } from "../kit/dialogs";
 import { unheard } from "../kit/faults";
 import { html, type Markup } from "../kit/html";
-import { datingFieldLengths as longest } from "../model/dating-fields";
+import { type DatingFields, datingFieldLengths as longest } from "../model/dating-fields";
 import { bindTerritory } from "../territory/territory";
-import { type DatingFields, readDatingFields } from "./dating-draft-records";
+import { readDatingFields } from "./dating-draft-records";
 import type { DatingOpening } from "./dating-opening";
 import { addPin, changeOnServer, disablePin, needServer } from "./dating-protection";
 import { showLocalRecovery, showRetainedCopies } from "./dating-recovery";

@@ -3,8 +3,6 @@ import type { DatingFields } from "../model/dating-fields";
 
 /** The separate profile for dating: its four texts, and what the device tells about the draft that it keeps of them. */
 
-export type { DatingFields };
-
 export function readDatingFields(value: unknown): DatingFields {
   const { name, about, country, city }: Record<string, unknown> = isRecord(value) ? value : {};
   return { name: textOf(name), about: textOf(about), country: textOf(country), city: textOf(city) };

@@ -1,7 +1,8 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import type { DatingFields } from "../model/dating-fields";
 import type { OfflineStore } from "../store/offline-store";
 import { useDevice } from "../store/store-testing";
-import type { DatingDraftRead, DatingFields } from "./dating-draft-records";
+import type { DatingDraftRead } from "./dating-draft-records";
 import { createDatingDurableDrafts, createUnsentDating } from "./dating-durable-drafts";
 
 const owner = "anna";

@@ -1,8 +1,9 @@
 import { orElse, unheard } from "../kit/faults";
 import { sameData } from "../kit/same-data";
+import type { DatingFields } from "../model/dating-fields";
 import { isRefusal } from "./dating-draft-copy";
 import { showDraft } from "./dating-draft-form";
-import { type DatingFields, readDatingFields } from "./dating-draft-records";
+import { readDatingFields } from "./dating-draft-records";
 import type { DatingOpening } from "./dating-opening";
 
 /** The server's text, whose reading also proves the PIN. Null: the server can't be reached, and the device has a draft. */

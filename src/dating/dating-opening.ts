@@ -6,10 +6,11 @@ import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
 import { failureText, readFailed } from "../kit/request-json";
 import { createTickets, type Ticket } from "../kit/ticket";
+import type { DatingFields } from "../model/dating-fields";
 import { bindSearch, filterForm } from "../territory/search-form";
 import { readFilter } from "../territory/search-preferences";
 import { createDraftCopy, type DraftCopy, isRefusal } from "./dating-draft-copy";
-import type { DatingDraftRead, DatingDraftStore, DatingFields, RetainedEntry } from "./dating-draft-records";
+import type { DatingDraftRead, DatingDraftStore, RetainedEntry } from "./dating-draft-records";
 import { enter } from "./dating-entering";
 import { showUnlock } from "./dating-unlock";
 

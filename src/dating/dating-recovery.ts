@@ -1,6 +1,6 @@
 import { shortDateTime } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
-import type { DatingFields } from "./dating-draft-records";
+import type { DatingFields } from "../model/dating-fields";
 import type { DatingOpening } from "./dating-opening";
 import { backButton, pinField } from "./dating-parts";
 

@@ -1,6 +1,7 @@
 import { isRecord, recordsOf, textOf } from "../kit/records";
+import type { DatingFields } from "../model/dating-fields";
 import type { ListedDraft } from "../store/draft-list";
-import { type DatingFields, readDatingFields } from "./dating-draft-records";
+import { readDatingFields } from "./dating-draft-records";
 import type { SealedFields } from "./dating-draft-seal";
 
 /** The drafts as the device stores them: the current one, and those that a change of the PIN has set aside. */

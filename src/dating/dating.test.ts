@@ -3,11 +3,11 @@ import { page } from "vitest/browser";
 import { testApp, testState } from "../app/app-testing";
 import { isRecord } from "../kit/records";
 import { ApiError } from "../kit/request-json";
+import type { DatingFields } from "../model/dating-fields";
 import { createRouter } from "../shell/router";
 import { createOfflineStore } from "../store/offline-store";
 import { fillDevice } from "../store/store-testing";
 import { openSection } from "./dating";
-import type { DatingFields } from "./dating-draft-records";
 import { readDatingFields } from "./dating-draft-records";
 import { createDatingDurableDrafts } from "./dating-durable-drafts";
 

@@ -5,7 +5,7 @@ import { elementOf, html, type Markup } from "../kit/html";
 import { partsOf } from "../kit/parts";
 import { sayFound } from "../kit/say";
 import { head, showEmpty } from "../kit/screen-parts";
-import { type Listing, listingCategories, listingKinds } from "../model/listing";
+import { type Listing, listingCategories, listingKinds, mostListings } from "../model/listing";
 import { bindSearch, filterForm } from "../territory/search-form";
 import { readFilter, type SearchFilter } from "../territory/search-preferences";
 import { query as searchQuery } from "../territory/search-query";
@@ -103,7 +103,8 @@ export function openListingList(app: App, route: ListRoute, options: ListingPage
     show(found) {
       const order = filter.radius ? "сначала ближайшие" : "сначала новые";
       count = found.length;
-      part(".count").textContent = `${listingCount(found.length)} · ${joined(order, "до 500 последних", note)}`;
+      part(".count").textContent =
+        `${listingCount(found.length)} · ${joined(order, `до ${mostListings} последних`, note)}`;
       cards.set(found);
       return found.length === 0 && nothing;
     },
