@@ -4,6 +4,7 @@ import { reportFault } from "../kit/faults";
 import { fill, html, type Markup } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { head } from "../kit/screen-parts";
+import { statusHours } from "../model/status-life";
 import { followConnections } from "./integration-capabilities";
 
 /** The overview of all sections, and what the service can do. */
@@ -27,7 +28,7 @@ const sections: Tile[] = [
   ["couriers", "delivery", "Курьеры", "Пешие, авто и вело", "◇"],
   ["jobs", "work", "Работа рядом", "Курьерские задания", "▤"],
   ["groups", "groups", "Сообщества", "Чаты, форумы, каналы", "◉"],
-  ["stories", "stories", "Сторис", "Публикации на 24 часа", "◎"],
+  ["stories", "stories", "Сторис", `Публикации на ${statusHours()}`, "◎"],
   ["saved", "mark", "Сохранённое", "Закладки публикаций", "☆"],
   ["calendar", "calendar", "Календарь", "Личная занятость", "▦"],
   ["places", "place", "Места и Яндекс", "Кафе, рестораны, адреса", "⌖"],

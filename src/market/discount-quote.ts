@@ -1,5 +1,4 @@
-/** The price for telling one person who saved a listing about a discount. */
-export const recipientKopeks = 5000;
+import { recipientKopeks } from "../model/listing";
 
 /** What it costs to offer a discount to those who saved a listing. Whole kopecks. */
 export interface DiscountQuote {

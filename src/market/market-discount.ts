@@ -8,8 +8,8 @@ import { priceOf } from "../kit/money";
 import { onDemand } from "../kit/on-demand";
 import { isRecord } from "../kit/records";
 import { failureText, readFailed } from "../kit/request-json";
-import type { Listing } from "../model/listing";
-import { type DiscountQuote, recipientKopeks } from "./discount-quote";
+import { type Listing, recipientKopeks } from "../model/listing";
+import type { DiscountQuote } from "./discount-quote";
 
 /** «Предложить скидку»: what it would cost to tell everybody who saved a listing about a discount. Nothing is sent yet. */
 

@@ -4,7 +4,7 @@ import { html } from "../kit/html";
 import { loadStyle } from "../kit/load-style";
 import { priceOf } from "../kit/money";
 import { onDemand } from "../kit/on-demand";
-import { recipientKopeks } from "./discount-quote";
+import { recipientKopeks } from "../model/listing";
 import { marketPricingPolicy as policy } from "./market-price-policy";
 
 /** «Тарифы QUILBA»: what a placement will cost once payments are there. */

@@ -23,6 +23,9 @@ export const listingLengths = { title: 120, body: 5000, promotion_text: 300, adv
 /** The highest price. */
 export const mostRubles = 1e12;
 
+/** What it costs to tell one person who saved a listing about a discount, in kopecks. */
+export const recipientKopeks = 5000;
+
 /** For how many days a new listing can be published. */
 export const listingDays = [14, 30] as const;
 
