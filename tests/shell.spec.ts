@@ -372,7 +372,7 @@ test.describe("on a phone", () => {
     await expect(bar).toBeVisible();
     await page.setViewportSize({ width: 390, height: 500 });
     await page.getByRole("button", { name: "Назад к чатам" }).click();
-    await expect(title(page)).toHaveText("Чаты");
+    await expect(page.getByRole("heading", { name: "Чаты" })).toBeVisible();
     await expect(bar).toBeVisible();
   });
 });
