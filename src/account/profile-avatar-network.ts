@@ -1,7 +1,7 @@
 import { isRecord } from "../kit/records";
 import { type Fetcher, requestJson } from "../kit/request-json";
 import { readPreviewBody } from "../media/preview-body";
-import { mostPhotoBytes } from "./profile-photo";
+import { largestAvatar } from "../model/largest-files";
 
 export interface ProfileAvatarNetworkOptions {
   owner: string;
@@ -33,7 +33,7 @@ export function createProfileAvatarNetwork({
       needCurrent();
       const [type = ""] = (response.headers.get("content-type") ?? "").split(";");
       if (!response.ok || !/^image\/(jpeg|png)$/.test(type.trim())) throw new Error("Фото недоступно");
-      const photo = await readPreviewBody(response, mostPhotoBytes, needCurrent);
+      const photo = await readPreviewBody(response, largestAvatar, needCurrent);
       if (!photo) throw new Error("Фото слишком большое");
       return photo;
     },

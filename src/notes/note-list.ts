@@ -7,9 +7,10 @@ import { partsOf } from "../kit/parts";
 import { createTextSearch, foldText } from "../kit/search-text";
 import { serverNow } from "../kit/server-time";
 import { offerUnseenPhoto } from "../media/message-media";
+import type { NoteState } from "../model/note-states";
 import type { NoteOperation } from "./note-operation";
 import type { Note } from "./note-records";
-import { loadingNotes, type NoteView, noNotes, noTopics, noteCard, unsentCard, unsentHead } from "./notebook-markup";
+import { loadingNotes, noNotes, noTopics, noteCard, unsentCard, unsentHead } from "./notebook-markup";
 import { unsentIn, withDelivered } from "./shown-notes";
 
 /** The lower part of the notebook: the unsent changes, and the notes of a topic that the search finds. */
@@ -24,7 +25,7 @@ export interface NoteListOptions {
 export interface ShownTopic {
   /** Empty when there is none; null while the topics are loading. */
   topic: string | null;
-  view: NoteView;
+  view: NoteState;
   /** The notes of the server; null while they are loading. */
   notes: readonly Note[] | null;
   /** The unsent changes of all topics. */

@@ -3,10 +3,10 @@ import { ask, wordsOf } from "../kit/dialogs";
 import { unheard } from "../kit/faults";
 import { isRecord, messageOf, statusOf, textOf } from "../kit/records";
 import { failPlainly } from "../kit/request-json";
+import type { NoteState } from "../model/note-states";
 import { openNoteEditor } from "./note-editor";
 import { queuedNotes } from "./note-queue-controller";
 import { isImportant, type Note, type Notebook } from "./note-records";
-import type { NoteView } from "./notebook-markup";
 import type { NotebookPage } from "./notebook-page";
 import { openChangeOf } from "./shown-notes";
 import { createTopic, renameTopic } from "./topic-form";
@@ -65,7 +65,7 @@ export function createNotebookActions(app: App) {
     await changeNote(page, note, (next) => ({ ...next, pinned: !pinned }), fields);
   }
 
-  async function moveNote(page: NotebookPage, button: HTMLElement, state: NoteView): Promise<void> {
+  async function moveNote(page: NotebookPage, button: HTMLElement, state: NoteState): Promise<void> {
     const id = noteOf(button);
     const question = {
       title: "Переместить запись в корзину?",

@@ -1,8 +1,8 @@
 import type { Api } from "../app/app";
 import { createOwnChanges, createServerList, type ServerList } from "../forms/server-list";
 import { keepSame } from "../kit/same-data";
+import type { NoteState } from "../model/note-states";
 import { type Note, type Notebook, readNotebooks, readNotes } from "./note-records";
-import type { NoteView } from "./notebook-markup";
 
 /** The topics of an account and the notes in them, as they were last seen: whoever comes back to a topic needn't wait. */
 
@@ -21,7 +21,7 @@ interface SeenNotes {
   server: ServerList<readonly Note[]>;
 }
 
-const pathOf = (notebook: string, state: NoteView) => `notes?${new URLSearchParams({ notebook, state })}`;
+const pathOf = (notebook: string, state: NoteState) => `notes?${new URLSearchParams({ notebook, state })}`;
 
 export function createNotebookLists({ api, owner, isCurrent, onChange }: NotebookListsOptions) {
   const own = createOwnChanges<readonly Note[]>();
@@ -69,7 +69,7 @@ export function createNotebookLists({ api, owner, isCurrent, onChange }: Noteboo
     },
     /** Null while they are loading. */
     notebooks: () => notebooks,
-    notesOf(notebook: string, state: NoteView): SeenNotes {
+    notesOf(notebook: string, state: NoteState): SeenNotes {
       const path = pathOf(notebook, state);
       return seen.get(path) ?? open(path);
     },

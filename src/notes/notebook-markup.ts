@@ -7,12 +7,10 @@ import type { NoteOperation } from "./note-operation";
 import type { Note, Notebook } from "./note-records";
 
 /** The part of a topic that the notebook shows. */
-export type NoteView = NoteState;
-
-const views: Record<NoteView, string> = { active: "Заметки", archive: "Архив", trash: "Корзина" };
+const views: Record<NoteState, string> = { active: "Заметки", archive: "Архив", trash: "Корзина" };
 
 /** The buttons and the search of a topic (`of-topic`) are hidden until there is one. */
-export const notebookFrame = (view: NoteView, hasCalendar: boolean): Markup => html`<div class="notebook">
+export const notebookFrame = (view: NoteState, hasCalendar: boolean): Markup => html`<div class="notebook">
   <div class="page-head"><h1>Блокнот</h1><button class="icon-only of-topic" data-icon="plus" data-note-action="new-topic" type="button" aria-label="Добавить тему" title="Добавить тему" hidden>＋</button></div>
   <div class="note-tools">
     ${hasCalendar && html`<button class="icon-only" data-icon="calendar" type="button" data-route="calendar" aria-label="Календарь" title="Календарь">▦</button>`}
@@ -41,7 +39,7 @@ export const loadingNotes = loading("Загружаем заметки…");
 export const topicTab = ({ id, title }: Notebook, isShown: boolean): Markup =>
   html`<button type="button" data-note-action="topic" data-topic="${id}" aria-pressed="${String(isShown)}"${isShown && html` class="active"`}><span class="glyph">▤ </span>${title}</button>`;
 
-const move = (state: NoteView, icon: string, title: string, about: Markup): Markup =>
+const move = (state: NoteState, icon: string, title: string, about: Markup): Markup =>
   html`<button class="icon-only" data-icon="${icon}" data-note-action="${state}" type="button" ${about} title="${title}">${title}</button>`;
 
 const favorite = (pinned: boolean, about: Markup): Markup =>
@@ -49,14 +47,14 @@ const favorite = (pinned: boolean, about: Markup): Markup =>
     ? html`<button class="icon-only" data-icon="star-on" data-note-action="favorite" type="button" ${about} title="Убрать из избранного">Убрать из избранного</button>`
     : html`<button class="icon-only" data-icon="star" data-note-action="favorite" type="button" ${about} title="В избранное"><span class="glyph">☆ </span>В избранное</button>`;
 
-const actions = (view: NoteView, pinned: boolean, about: Markup): Markup =>
+const actions = (view: NoteState, pinned: boolean, about: Markup): Markup =>
   view === "trash"
     ? html`<button class="secondary" data-note-action="active" type="button" ${about}>Восстановить</button>`
     : html`${favorite(pinned, about)}<button class="open-note" data-note-action="edit" type="button" ${about}>Изменить</button>${
         view === "active" ? move("archive", "archive", "В архив", about) : move("active", "refresh", "В заметки", about)
       }${move("trash", "trash", "В корзину", about)}`;
 
-export function noteCard(note: Note, view: NoteView, now: number): Markup {
+export function noteCard(note: Note, view: NoteState, now: number): Markup {
   const { id, body, pinned, due_at: due, source, updated } = note;
   // a photo alone is told by its day
   const about = html`aria-describedby="note-${id} noted-${id}"`;

@@ -6,16 +6,17 @@ import { createLifetime } from "../kit/lifetime";
 import { partsOf } from "../kit/parts";
 import { messageOf } from "../kit/records";
 import { bindFileDownloads } from "../media/file-download";
+import type { NoteState } from "../model/note-states";
 import { mountNoteList } from "./note-list";
 import type { NoteOperation } from "./note-operation";
 import { queuedNotes } from "./note-queue-controller";
 import { isImportant, type Notebook } from "./note-records";
 import type { NotebookLists } from "./notebook-lists";
-import { type NoteView, notebookFrame, topicTab } from "./notebook-markup";
+import { notebookFrame, topicTab } from "./notebook-markup";
 
 /** The choices of the user. They hold as long as the app is open. */
 export interface NotebookChoice {
-  view: NoteView;
+  view: NoteState;
   onlyFavorites: boolean;
 }
 
@@ -130,7 +131,7 @@ export function openNotebookPage(app: App, options: NotebookPageOptions) {
   }
 
   /** Turns to another topic or view, and shows at once the notes that are known of it. */
-  async function turn(next: { topic?: string; view?: NoteView }): Promise<void> {
+  async function turn(next: { topic?: string; view?: NoteState }): Promise<void> {
     const shown = topic();
     isImportantMeant = false;
     wanted = next.topic ?? shown;
@@ -146,7 +147,7 @@ export function openNotebookPage(app: App, options: NotebookPageOptions) {
   }
 
   life.listen(viewField, "change", () =>
-    turn({ view: viewField.value as NoteView }).catch((error: unknown) => notice(messageOf(error))),
+    turn({ view: viewField.value as NoteState }).catch((error: unknown) => notice(messageOf(error))),
   );
   // the queue changes through other windows, too, and when a note is delivered
   life.listen(window, "quilba-notes-changed", readOperations);
