@@ -109,7 +109,7 @@ function countWrites(): void {
 declare const written: { bytes: number };
 
 async function measureDraft(page: Page): Promise<void> {
-  await page.getByRole("button", { name: "Разместить" }).first().click();
+  await page.locator("[data-create-listing]").first().click();
   const form = page.locator("#listingForm");
   const saved = form.getByText("Черновик сохранён на этом устройстве");
   // the form refuses a photo that is equal to another one
