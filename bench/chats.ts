@@ -5,8 +5,10 @@ import { type CDPSession, chromium, type Page } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";
 import { openService } from "../service/service";
 import { TestService } from "../tests/service";
+import { timeAlone } from "./_alone";
 import { addConversations, addMessage } from "./_conversations";
 import { median } from "./_median";
+import { report, reportBeside, results } from "./_report";
 
 /** The work that the page does right after reading a reply, including the layout that it causes. */
 interface Answer {
@@ -19,7 +21,8 @@ declare const answers: Answer[];
 const seconds = Number(process.argv[2] ?? 60);
 const conversations = 2000;
 const messages = 20_000;
-const pollsOfAKind = 7;
+const pollsOfAKind = 15;
+const pagesBack = 15;
 const mebibyte = 1024 * 1024;
 
 function watchAnswers(): void {
@@ -65,40 +68,11 @@ async function costOf(page: Page, path: string, cause: () => unknown, end?: () =
 
 const nothing = () => undefined;
 
-/** What the browser alone takes for a new row at the top of the list, after a rest like that between two polls. */
-const costOfRowAlone = (page: Page): Promise<number[]> =>
-  page.evaluate(async (times) => {
-    const { parentElement: list, outerHTML: markup } = document.querySelector(".chat-row") as HTMLElement;
-    const costs: number[] = [];
-    for (let time = 0; time < times; time += 1) {
-      await new Promise((done) => setTimeout(done, 2000));
-      const start = performance.now();
-      const template = document.createElement("template");
-      template.innerHTML = markup;
-      list?.prepend(template.content);
-      document.body.getBoundingClientRect();
-      costs.push(performance.now() - start);
-      list?.firstElementChild?.remove();
-    }
-    return costs;
-  }, pollsOfAKind);
-
 async function memory(devtools: CDPSession): Promise<{ bytes: number; nodes: number }> {
   await devtools.send("HeapProfiler.collectGarbage");
   const { metrics } = await devtools.send("Performance.getMetrics");
   const read = (name: string) => metrics.find((metric) => metric.name === name)?.value ?? Number.NaN;
   return { bytes: read("JSHeapUsedSize"), nodes: read("Nodes") };
-}
-
-const results: Record<string, Record<string, string>> = {};
-
-function report(name: string, value: number, unit: string, goal: number): void {
-  const isReached = value <= goal;
-  results[name] = {
-    measured: `${value.toFixed(1)} ${unit}`,
-    goal: `${goal} ${unit} ${isReached ? "reached" : "MISSED"}`,
-  };
-  if (!isReached) process.exitCode = 1;
 }
 
 const site = await TestService.open();
@@ -123,17 +97,17 @@ try {
 
   const unchanged: number[] = [];
   const changed: number[] = [];
+  const rowAlone: number[] = [];
   for (let poll = 0; poll < pollsOfAKind; poll += 1) {
     unchanged.push(await costOf(page, "inbox", nothing));
     const chat = chats[conversations - 1 - poll] ?? "";
     const news = page.locator(".chat-row", { hasText: `Новость ${poll}` });
     const write = () => addMessage(service, chat, owner, Date.now(), `Новость ${poll}`);
     changed.push(await costOf(page, "inbox", write, () => news.waitFor()));
+    rowAlone.push(await timeAlone(news, 1000));
   }
   report(`${conversations} conversations, unchanged poll`, median(unchanged), "ms", 4);
-  report(`${conversations} conversations, one change`, median(changed), "ms", 8);
-  const alone = median(await costOfRowAlone(page));
-  results["the browser's part of it"] = { measured: `${alone.toFixed(1)} ms`, goal: "" };
+  reportBeside(`${conversations} conversations, one change`, changed, rowAlone);
 
   const [long = ""] = chats;
   const press = () =>
@@ -148,12 +122,14 @@ try {
   const goBack = () => page.evaluate(() => document.querySelector<HTMLElement>("#chatBack")?.click());
   await open();
   const paged: number[] = [];
-  for (let step = 0; step < 10; step += 1) {
+  const pageAlone: number[] = [];
+  const rows = page.locator("#messages [data-message-id]");
+  for (let step = 0; step < pagesBack; step += 1) {
     await page.waitForSelector("#loadOlder:enabled");
-    const oldest = page.locator("#messages [data-message-id]").first();
-    const shown = await oldest.getAttribute("data-message-id");
+    const shown = await rows.first().getAttribute("data-message-id");
     const end = () => page.waitForSelector(`#messages:not(:has([data-message-id="${shown}"]))`);
     paged.push(await costOf(page, "thread", () => page.click("#loadOlder"), end));
+    pageAlone.push(await timeAlone(rows, 500));
   }
   await page.waitForTimeout(400); // the scroll position is stored after scrolling has ended
   const firstInView = () =>
@@ -168,7 +144,7 @@ try {
   await page.waitForSelector(".messenger:not(.open)");
   report(`${messages} messages, opened at the reading place`, await open(), "ms", 150);
   if ((await firstInView()) !== place) throw new Error("the conversation did not open where it was left");
-  report("the same, one page back (of ten)", median(paged), "ms", 150);
+  reportBeside(`the same, one page back (of ${pagesBack})`, paged, pageAlone);
 
   await costOf(page, "thread", nothing);
   const before = await memory(devtools);

@@ -7,12 +7,16 @@ import { chromiumPath } from "../scripts/machine.mjs";
 import type { Service } from "../service/service";
 import { phoneContacts } from "../tests/native-shell/phone-contacts";
 import { TestService } from "../tests/service";
+import { timeAlone } from "./_alone";
 import { median } from "./_median";
+import { report, reportBeside, results } from "./_report";
 import { watchFromReply } from "./_shown";
 
 const members = 10_000;
 const entries = 5000;
 const rounds = 7;
+/** In this time the page finishes the work of the last key press. */
+const restMs = 100;
 /** The text after each key press, first typed and then deleted. */
 const typed = ["4", "49", "499", "4999", "499", "49", "4", ""];
 
@@ -45,14 +49,6 @@ function addEntries({ db }: Service, owner: string): void {
   })();
 }
 
-const results: Record<string, Record<string, string>> = {};
-
-function report(what: string, ms: number, goal: number): void {
-  const isReached = ms <= goal;
-  results[what] = { measured: `${ms.toFixed(1)} ms`, goal: `${goal} ms ${isReached ? "reached" : "MISSED"}` };
-  if (!isReached) process.exitCode = 1;
-}
-
 /** Measures the time from reading the list to the frame that shows it. */
 async function measureDirectory(page: Page, address: string): Promise<void> {
   await watchFromReply(page, "/api/people", ".person");
@@ -63,43 +59,27 @@ async function measureDirectory(page: Page, address: string): Promise<void> {
     await page.goto(`${address}/app#people`);
     times.push(Number((await shown).text().slice("shown ".length)));
   }
-  report(`${members} members, after the reply`, median(times), 500);
+  report(`${members} members, after the reply`, median(times), "ms", 500);
 }
 
 /** Measures the time from a key press to the layout with the results. Every text has other results. */
 async function measureKeys(page: Page, field: string, what: string): Promise<void> {
-  const times = await page.locator(field).evaluate(
-    async (input: HTMLInputElement, [texts, count]) => {
-      const found: number[] = [];
-      for (let round = 0; round < count; round += 1)
-        for (const text of texts) {
-          // lets the page finish the work of the last key press
-          await new Promise((done) => setTimeout(done, 100));
-          const pressed = performance.now();
-          input.value = text;
-          input.dispatchEvent(new InputEvent("input", { bubbles: true }));
-          document.body.getBoundingClientRect();
-          found.push(performance.now() - pressed);
-        }
-      return found;
-    },
-    [typed, rounds] as const,
-  );
-  report(`a key in the search of ${entries} entries, ${what}`, median(times), 16);
-  const alone = await page.locator("#list").evaluate(async (place, count) => {
-    const list = place.querySelector("[data-entry], [data-key]")?.parentElement as HTMLElement;
-    const rows = [...list.children].slice(0, 8).map(({ outerHTML }) => outerHTML);
-    const found: number[] = [];
-    for (let round = 0; round < count; round += 1) {
-      await new Promise((done) => setTimeout(done, 100));
-      const start = performance.now();
-      list.innerHTML = rows.join("");
-      document.body.getBoundingClientRect();
-      found.push(performance.now() - start);
+  const times: number[] = [];
+  const alone: number[] = [];
+  for (let round = 0; round < rounds; round += 1)
+    for (const text of typed) {
+      await page.waitForTimeout(restMs);
+      const time = await page.locator(field).evaluate((input: HTMLInputElement, value) => {
+        const pressed = performance.now();
+        input.value = value;
+        input.dispatchEvent(new InputEvent("input", { bubbles: true }));
+        document.body.getBoundingClientRect();
+        return performance.now() - pressed;
+      }, text);
+      times.push(time);
+      alone.push(await timeAlone(page.locator("#list :is([data-entry], [data-key])"), restMs));
     }
-    return found;
-  }, rounds * typed.length);
-  results[`the browser alone, with eight rows, ${what}`] = { measured: `${median(alone).toFixed(1)} ms` };
+  reportBeside(`a key in the search of ${entries} entries, ${what}`, times, alone);
 }
 
 const browser = await chromium.launch({ executablePath: chromiumPath() });

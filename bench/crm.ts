@@ -7,6 +7,7 @@ import type { Service } from "../service/service";
 import { signIn } from "../service/testing";
 import { TestService } from "../tests/service";
 import { median } from "./_median";
+import { report, results } from "./_report";
 
 const clients = 5000;
 const visits = 2000;
@@ -74,17 +75,6 @@ function addServices({ run, atomic }: Service, owner: string): void {
   });
 }
 
-const results: Record<string, Record<string, string>> = {};
-
-function report(name: string, ms: number): void {
-  const isReached = ms <= goalMs;
-  results[name] = {
-    measured: `${ms.toFixed(0)} ms`,
-    goal: `${goalMs} ms ${isReached ? "reached" : "MISSED"}`,
-  };
-  if (!isReached) process.exitCode = 1;
-}
-
 /** The ms from the press to the frame that shows the wanted element with this text. */
 const press = (page: Page, selector: string, wanted: string, text = ""): Promise<number> =>
   page.evaluate(
@@ -129,7 +119,7 @@ async function measureSections(context: BrowserContext, { address }: TestService
   for (let round = 0; round < rounds; round += 1)
     for (const { id, title } of [...sections.slice(1), ...sections.slice(0, 1)])
       times.get(title)?.push(await press(page, `#nav [href="${id}"]`, `#nav [href="${id}"][aria-current]`));
-  for (const [title, all] of times) report(title, median(all));
+  for (const [title, all] of times) report(title, median(all), "ms", goalMs);
   await page.close();
 }
 
@@ -141,7 +131,7 @@ async function measureServices(context: BrowserContext, { address }: TestService
       await page.locator("#beautySearch [name=q]").fill(title);
       times.push(await press(page, "#beautySearch [type=submit]", ".offer h3", title));
     }
-  report(`${services} found services`, median(times));
+  report(`${services} found services`, median(times), "ms", goalMs);
   await page.close();
 }
 

@@ -9,6 +9,7 @@ import type { Service } from "../service/service";
 import { openApp, TestService } from "../tests/service";
 import { addListing } from "./_listings";
 import { median } from "./_median";
+import { report, results } from "./_report";
 
 const listings = 500;
 const bodyLength = 5000;
@@ -37,17 +38,6 @@ function addListings(service: Service): void {
         created: Date.now() - place * 60_000,
       });
   });
-}
-
-const results: Record<string, Record<string, string>> = {};
-
-function report(name: string, value: number, goal: number, unit: string): void {
-  const isReached = value <= goal;
-  results[name] = {
-    measured: `${value.toFixed(1)} ${unit}`,
-    goal: `${goal} ${unit} ${isReached ? "reached" : "MISSED"}`,
-  };
-  if (!isReached) process.exitCode = 1;
 }
 
 /**
@@ -81,7 +71,7 @@ async function measureCount(page: Page): Promise<void> {
   for (let round = 0; round < rounds; round += 1)
     for (const [place, text] of texts.entries()) times[place]?.push(await typeAndCount(page, text));
   await devtools.send("Emulation.setCPUThrottlingRate", { rate: 1 });
-  report(`${listings} listings, the count after a key`, Math.max(...times.map(median)), goals.ms, "ms");
+  report(`${listings} listings, the count after a key`, Math.max(...times.map(median)), "ms", goals.ms);
   await page.keyboard.press("Escape");
 }
 
@@ -126,7 +116,7 @@ async function measureDraft(page: Page): Promise<void> {
     costs.push((await page.evaluate(() => written.bytes)) - before);
   }
   if (costs.some((bytes) => bytes === 0)) throw new Error("a pause has saved nothing");
-  report("ten photos, a pause in typing", Math.max(...costs) / 1000, goals.bytes / 1000, "KB");
+  report("ten photos, a pause in typing", Math.max(...costs) / 1000, "KB", goals.bytes / 1000);
 }
 
 async function openMarket(context: BrowserContext, site: TestService): Promise<Page> {

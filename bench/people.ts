@@ -15,20 +15,10 @@ import { cookieName } from "../service/session";
 import { signIn } from "../service/testing";
 import { TestService } from "../tests/service";
 import { median } from "./_median";
+import { report, results } from "./_report";
 
 const members = 10_000;
 const rounds = 9;
-const results: Record<string, Record<string, string>> = {};
-
-function report(what: string, measured: number, goal: number, unit: string): void {
-  const isReached = measured <= goal;
-  results[what] = {
-    measured: `${measured.toFixed(1)} ${unit}`,
-    goal: `${goal} ${unit} ${isReached ? "reached" : "MISSED"}`,
-  };
-  if (!isReached) process.exitCode = 1;
-}
-
 const names = ["Алексей", "Марина", "Тимур", "Ольга", "Соня", "Илья", "Дарья"];
 const cities = ["Казань", "Москва", "Пермь", "Уфа", "Омск", "Томск"];
 const roles = ["Клиент", "Мастер", "Компания", "Поставщик", "Курьер"];
@@ -99,7 +89,7 @@ async function measureReads(): Promise<void> {
     }
     costs.sort(([, one], [, other]) => other - one);
     results["reads that were measured"] = { measured: String(costs.length) };
-    for (const [path, ms] of costs.slice(0, 8)) report(path, ms, 30, "ms");
+    for (const [path, ms] of costs.slice(0, 8)) report(path, ms, "ms", 30);
   } finally {
     service.db.close();
     rmSync(data, { recursive: true, force: true });
@@ -144,7 +134,7 @@ async function measurePins(site: TestService): Promise<void> {
       await pause(1000 / 60);
     }
   }
-  report("longer during 60 right PINs a second", (await longestWait(read, sendMany())) - alone, 100, "ms");
+  report("longer during 60 right PINs a second", (await longestWait(read, sendMany())) - alone, "ms", 100);
   await Promise.all(sending);
 }
 
@@ -221,8 +211,8 @@ async function measureFlood(): Promise<void> {
       ["200 long lists of people", send(200, "/api/publication-privacy", audience)],
       ["100 endless files", sendFiles],
     ] as const)
-      report(`the longest wait for a chat list during ${what}`, await longestWait(read, flood()), 1000, "ms");
-    report("the memory of the service meanwhile", most, 500, "MB");
+      report(`the longest wait for a chat list during ${what}`, await longestWait(read, flood()), "ms", 1000);
+    report("the memory of the service meanwhile", most, "MB", 500);
   } finally {
     await site.close();
   }
@@ -242,7 +232,7 @@ async function measureStrangers(what: string, open: (port: number) => Socket[]):
       most = Math.max(most, memoryOf(site) - before);
     }
     for (const socket of sockets) socket.destroy();
-    report(`what ${what} of strangers take`, most, 50, "MB");
+    report(`what ${what} of strangers take`, most, "MB", 50);
   } finally {
     await site.close();
   }

@@ -8,6 +8,7 @@ import { prepare } from "../tests/preparation";
 import { TestService } from "../tests/service";
 import { addConversations, addMessage } from "./_conversations";
 import { median } from "./_median";
+import { report, results } from "./_report";
 
 const conversations = 2000;
 const messages = 20_000;
@@ -57,14 +58,6 @@ async function timeOf(page: Page, field: string, text: string, isShown: string):
   return shown;
 }
 
-const results: Record<string, Record<string, string>> = {};
-
-function report(name: string, ms: number, goal: number): void {
-  const isReached = ms <= goal;
-  results[name] = { measured: `${ms.toFixed(0)} ms`, goal: `${goal} ms ${isReached ? "reached" : "MISSED"}` };
-  if (!isReached) process.exitCode = 1;
-}
-
 async function openList(context: BrowserContext, address: string): Promise<Page> {
   const page = await context.newPage();
   // the compiler calls this function to name functions, and the page doesn't have it
@@ -91,7 +84,7 @@ async function measureList(site: TestService, context: BrowserContext): Promise<
       times.get(text)?.push(await timeOf(page, "#chatSearch", text, isShown));
     }
   const worst = Math.max(...[...times.values()].map(median));
-  report(`${conversations} conversations, after the last key`, worst, 100);
+  report(`${conversations} conversations, after the last key`, worst, "ms", 100);
   await page.close();
 }
 
@@ -103,7 +96,12 @@ async function measureHistory(site: TestService, context: BrowserContext): Promi
   await context.setOffline(true);
   const isFound = `document.querySelector("#demoInboxSearchResults > .chat-hit, #demoInboxSearchResults > button")`;
   await page.click("#demoFindPerson");
-  report(`${messages} messages offline, from the list`, await timeOf(page, "#chatSearch", lostWord, isFound), 1000);
+  report(
+    `${messages} messages offline, from the list`,
+    await timeOf(page, "#chatSearch", lostWord, isFound),
+    "ms",
+    1000,
+  );
 
   await page.locator("#demoInboxSearchResults > button").click();
   await page.waitForSelector("#messages [data-message-id]");
@@ -113,7 +111,7 @@ async function measureHistory(site: TestService, context: BrowserContext): Promi
     const isAlone = `document.querySelectorAll("#messages [data-message-id]").length === 1`;
     inside.push(await timeOf(page, "#threadSearch", lostWord, isAlone));
   }
-  report("the same, from inside", median(inside), 1000);
+  report("the same, from inside", median(inside), "ms", 1000);
 }
 
 const browser = await chromium.launch({ executablePath: chromiumPath() });
