@@ -26,7 +26,10 @@ test("a usual day writes no error into the console, where a real one would be ov
   const errors: string[] = [];
   for (const page of [anna, boris])
     page.on("console", (message) => {
-      if (message.type() === "error") errors.push(`${message.text()} ${message.location().url}`);
+      const { url } = message.location();
+      // a question about the connection may cross the other one's hanging up, and is refused then
+      const isCrossed = url.endsWith("/api/calls/restart") && message.text().includes("409");
+      if (message.type() === "error" && !isCrossed) errors.push(`${message.text()} ${url}`);
     });
   await Promise.all(
     [anna, boris].map(async (page, index) => {
