@@ -8,6 +8,9 @@ export const firstScreen = ["offline-client", "live"];
 const firstForm = "profile-editor";
 export const firstConversation = "thread-parts";
 
+/** Comes at the same time as the code of a conversation. */
+const besideConversation = "missed-calls";
+
 /** What the sections do from the start, right behind the first screen. */
 const startOfSections = "early-sections";
 
@@ -55,9 +58,11 @@ export function planChunks(pages, modules) {
     neededEarly = reach(scriptsOf(isEarly), exceptLive);
     const signInPages = scriptsOf((page) => isEarly(page) && page !== "index.html");
     neededForSignIn = reach(signInPages, atOnce);
-    [neededForForm, neededForConversation, neededBehind] = [firstForm, firstConversation, startOfSections].map((name) =>
-      reach([fileOf(name)].filter(Boolean), atOnce),
-    );
+    [neededForForm, neededForConversation, neededBehind] = [
+      [firstForm],
+      [firstConversation, besideConversation],
+      [startOfSections],
+    ].map((names) => reach(names.map(fileOf).filter(Boolean), atOnce));
     neededElsewhere = reach(
       scriptsOf((page) => !isEarly(page)),
       exceptLive,
