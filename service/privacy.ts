@@ -134,10 +134,10 @@ export function routes(app: Hono<Env>, service: Service): void {
         "insert or replace into call_preferences (account, peer, calls, voice) values (?, ?, ?, ?)",
         account,
         peer,
-        // for everybody, the box in the profile decides
-        peer === "*" || calls ? 1 : 0,
+        calls ? 1 : 0,
         body.voice === false ? 0 : 1,
       );
+      // for everybody, the box in the profile says the same as soon as there is one
       if (peer === "*") {
         run(
           "update accounts set profile = json_set(profile, '$.allow_calls', json(?)) where id = ?",

@@ -177,6 +177,20 @@ test("a branch gets its materials once, and a visit there uses up what its norm 
   await expect(norm).toHaveCount(1);
   await expect(norm).toContainText("0,75 мл");
 
+  // a change that has arrived without an answer is taken back, after a reload, too
+  await page.getByRole("button", { name: "Изменить" }).click();
+  await recipe.locator("[name=quantity]").fill("2");
+  network.next("POST /api/beauty-crm/recipe", "broken answer");
+  await recipe.locator("button").first().click();
+  await expect(status(page)).toHaveClass("error", { timeout: 20_000 });
+  await page.reload();
+  await expect(norm).toContainText("2 мл");
+  await expect(recipe.locator("[name=quantity]")).toHaveValue("2");
+  await recipe.locator("[name=quantity]").fill("0.75");
+  await recipe.locator("button").first().click();
+  await expect(status(page)).toHaveText("Техкарта сохранена");
+  await expect(norm).toContainText("0,75 мл");
+
   service.change((inside) =>
     writeOff(inside, { id: "visit-of-vera-1", source: "online", org: "salon", branch: "centre", service: "colour" }),
   );

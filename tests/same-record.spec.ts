@@ -1,4 +1,5 @@
 import type { Page } from "@playwright/test";
+import { openFaultyNetwork } from "./faulty-network";
 import { expect, openApp, type TestService, test } from "./service";
 import { post } from "./two-people";
 
@@ -14,6 +15,8 @@ interface SharedRecord {
   save: string;
   /** Where the record is read, and what it has in the end. */
   result: [path: string, record: Record<string, unknown> | unknown[]];
+  /** Takes the change back, and what the record has then. */
+  undo?: [undo: (page: Page) => Promise<void>, record: Record<string, unknown>];
 }
 
 const licence = {
@@ -70,6 +73,7 @@ const records: Record<string, SharedRecord> = {
     change: (page) => page.getByLabel("Имя / название").fill("Анна К."),
     save: "Сохранить профиль",
     result: ["me", { profile: { name: "Анна К.", role: "Мастер", invite_policy: "all", bio: "Пеку хлеб" } }],
+    undo: [(page) => page.getByLabel("Имя / название").fill("Анна"), { profile: { name: "Анна" } }],
   },
   "a clinic's licence": {
     begin: (page) => post(page, "clinic-application", licence),
@@ -78,6 +82,7 @@ const records: Record<string, SharedRecord> = {
     change: (page) => page.getByLabel("Номер лицензии").fill("Л042"),
     save: "Сохранить данные лицензии",
     result: ["clinic-application", { license: "Л042", address: "Пермь" }],
+    undo: [(page) => page.getByLabel("Номер лицензии").fill("Л041"), { license: "Л041" }],
   },
   "the interests in the feed": {
     open: async (page) => {
@@ -87,7 +92,8 @@ const records: Record<string, SharedRecord> = {
     elsewhere: ["feed/preferences", { interests: ["Дом"], personalized: false }],
     change: (page) => page.getByText("Спорт", { exact: true }).click(),
     save: "Сохранить",
-    result: ["feed/preferences", { interests: ["Дом", "Спорт"], personalized: false }],
+    result: ["feed/preferences", { interests: ["Спорт", "Дом"], personalized: false }],
+    undo: [(page) => page.getByText("Спорт", { exact: true }).click(), { interests: [] }],
   },
   "who may call": {
     open: async (page) => {
@@ -98,6 +104,10 @@ const records: Record<string, SharedRecord> = {
     change: (page) => page.getByLabel("Разрешить входящие аудио- и видеозвонки").last().uncheck(),
     save: "Сохранить",
     result: ["communication-preferences?peer=*", { calls: false, voice: false }],
+    undo: [
+      (page) => page.getByLabel("Разрешить входящие аудио- и видеозвонки").last().check(),
+      { calls: true, voice: true },
+    ],
   },
   "the buttons under a post": {
     async begin(page, service, anna) {
@@ -122,6 +132,7 @@ const records: Record<string, SharedRecord> = {
       `channel-posts/options?${new URLSearchParams(first)}`,
       { actions: { ...noButtons, comments: true, question: true } },
     ],
+    undo: [(page) => page.getByRole("checkbox", { name: "Вопросы" }).uncheck(), { actions: noButtons }],
   },
   "a note": {
     begin: (_, service, anna) =>
@@ -142,6 +153,40 @@ const records: Record<string, SharedRecord> = {
     save: "Сохранить",
     result: ["notes?notebook=home&state=active", [{ body: "Хлеб и соль", pinned: 1 }]],
   },
+  "a master's card": {
+    async open(page) {
+      await page.goto(new URL("/beauty-public-profile.html", page.url()).href);
+    },
+    elsewhere: ["beauty/card", { photo: "", address: "", phone: "", email: "anna@example.ru" }],
+    change: (page) => page.getByLabel("Телефон для клиентов").fill("8 917 100-20-30"),
+    save: "Сохранить",
+    result: ["beauty/card", { phone: "+79171002030", email: "anna@example.ru" }],
+    undo: [(page) => page.getByLabel("Телефон для клиентов").fill(""), { phone: "" }],
+  },
+  "the people who see no statuses": {
+    begin(_, service, anna) {
+      service.change(({ run }) => {
+        for (const name of ["yana", "boris", "vera"]) {
+          run("insert into accounts (id, profile, created) values (?, ?, 0)", name, JSON.stringify({ name }));
+          run("insert into relations (account, kind, peer) values (?, 'contacts', ?)", anna, name);
+        }
+        run("insert into publication_audiences (account, audience) values (?, 'contacts_except')", anna);
+        run("insert into publication_exclusions (account, peer) values (?, 'yana')", anna);
+      });
+    },
+    async open(page) {
+      await openSection(page, "stories");
+      await page.getByRole("button", { name: "Опубликовать" }).click();
+    },
+    elsewhere: ["publication-privacy", { audience: "contacts_except", excluded: ["yana", "vera"] }],
+    async change(page) {
+      await page.getByLabel("yana").uncheck();
+      await page.getByLabel("boris").check();
+    },
+    save: "Сохранить исключения",
+    result: ["publication-privacy", { excluded: ["boris", "vera"] }],
+    undo: [(page) => page.getByLabel("yana").check(), { excluded: ["boris", "yana"] }],
+  },
   "the settings of a topic": {
     begin: (_, service, anna) => addForum(service, anna),
     open: (page) => openTopic(page, "Настройки темы"),
@@ -149,6 +194,7 @@ const records: Record<string, SharedRecord> = {
     change: (page) => page.getByLabel("Только чтение для участников").check(),
     save: "Сохранить настройки темы",
     result: ["group-topics?group=forum", { topics: [{}, { closed: 1, comments_topic: "questions" }] }],
+    undo: [(page) => page.getByLabel("Только чтение для участников").uncheck(), { topics: [{}, { closed: 0 }] }],
   },
   "the permission to read a topic": {
     begin: (_, service, anna) => addForum(service, anna),
@@ -160,6 +206,10 @@ const records: Record<string, SharedRecord> = {
       `group-topics/topic-access?${new URLSearchParams(topic)}`,
       { grants: [{ member: "boris", expiresAt: term, canPublish: true }] },
     ],
+    undo: [
+      (page) => page.getByLabel("Разрешить публикации в теме").uncheck(),
+      { grants: [{ member: "boris", canPublish: false }] },
+    ],
   },
 };
 
@@ -168,7 +218,9 @@ const openSection = (page: Page, route: string) =>
     location.hash = route;
   }, route);
 
-for (const [name, { begin, open, elsewhere, change, save, result }] of Object.entries(records))
+const read = (page: Page, path: string) => page.evaluate(async (path) => (await fetch(`/api/${path}`)).json(), path);
+
+for (const [name, { begin, open, elsewhere, change, save, result, undo }] of Object.entries(records)) {
   test(`two devices change ${name}: both changes stay`, async ({ page, context, service }) => {
     const anna = await service.signIn(context, "Анна");
     await openApp(page, service);
@@ -181,6 +233,31 @@ for (const [name, { begin, open, elsewhere, change, save, result }] of Object.en
     await change(page);
     await button.click();
     const [path, record] = result;
-    const read = () => page.evaluate(async (path) => (await fetch(`/api/${path}`)).json(), path);
-    await expect.poll(read).toMatchObject(record);
+    await expect.poll(() => read(page, path)).toMatchObject(record);
   });
+
+  if (!undo) continue;
+  test(`${name} was saved without an answer, and is changed back`, async ({ page, context, service }) => {
+    const network = await openFaultyNetwork(service);
+    const anna = await service.signIn(context, "Анна");
+    await openApp(page, network);
+    await begin?.(page, service, anna);
+    await page.reload();
+    await open(page);
+    const button = page.getByRole("button", { name: save, exact: true }).last();
+    await expect(button).toBeEnabled();
+    const call = `POST /api/${elsewhere[0]}`;
+    const count = () => network.calls.filter((one) => one === call).length;
+    const before = count();
+    network.next(call, "broken answer");
+    await change(page);
+    await button.click();
+    await expect.poll(count).toBe(before + 1);
+    await expect(button).toBeEnabled();
+    const [takeBack, record] = undo;
+    await takeBack(page);
+    await button.click();
+    await expect.poll(() => read(page, result[0])).toMatchObject(record);
+    await network.close();
+  });
+}

@@ -232,6 +232,17 @@ test("a general no to calls is the profile's own box", async () => {
   expect((await anna.get("/api/communication-preferences?peer=*")).body.calls).toBe(true);
 });
 
+test("whoever has no profile yet can switch his calls off, too", async () => {
+  const vera = world.person("Вера");
+  const none = { peer: "*", calls: false, voice: true };
+  world.service.run("update accounts set profile = null where id = ?", vera.account);
+  expect((await vera.post("/api/communication-preferences", none)).body).toEqual(none);
+  await vera.post("/api/profile", { ...profile, allow_calls: false });
+  expect((await vera.get("/api/communication-preferences?peer=*")).body).toEqual(none);
+  await vera.post("/api/profile", profile);
+  expect((await vera.get("/api/communication-preferences?peer=*")).body.calls).toBe(true);
+});
+
 test("a new account starts with conversations, an old one keeps its own", async () => {
   const empty = openTestService();
   addSamples(empty.service);

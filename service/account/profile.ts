@@ -84,7 +84,7 @@ export function needName({ one }: Service, account: string): void {
 }
 
 export function routes(app: Hono<Env>, service: Service): void {
-  const { one, run, now } = service;
+  const { one, run, now, atomic } = service;
 
   app.get("/api/me", (context) => {
     const id = context.var.account;
@@ -94,7 +94,12 @@ export function routes(app: Hono<Env>, service: Service): void {
 
   app.post("/api/profile", async (context) => {
     const profile = readProfile(await readBody(context));
-    run("update accounts set profile = ? where id = ?", JSON.stringify(profile), context.var.account);
+    const { account } = context.var;
+    atomic(() => {
+      run("update accounts set profile = ? where id = ?", JSON.stringify(profile), account);
+      // from now on its box decides for everybody
+      run("update call_preferences set calls = 1 where account = ? and peer = '*'", account);
+    });
     return context.json({ ok: true });
   });
 

@@ -1,8 +1,8 @@
 import type { OwnProfile } from "../app/app";
 import { isAllowed } from "../forms/contact-fields";
-import { readList } from "../kit/records";
+import { isRecord, readList, textOf } from "../kit/records";
 import { allRoles } from "../model/profile-fields";
-import { type ProfileTerritory, primaryPlace, readTerritories } from "../territory/profile-territories";
+import { type ProfileTerritory, primaryPlace, readTerritories, territoryCity } from "../territory/profile-territories";
 
 /** The reader's own profile as its form uses it. The server keeps the lists in it as JSON texts. */
 
@@ -36,6 +36,13 @@ export const profileValues = (profile: Partial<OwnProfile>): ProfileValues => ({
   courier: profile.courier ?? "",
   bio: profile.bio ?? "",
 });
+
+/** By what an entry of these lists is known when two windows change it: a town by its name, whatever else is said of it. */
+export function nameInProfile(entry: unknown): string {
+  if (!isRecord(entry)) return String(entry);
+  const [country, city] = [textOf(entry.country), textOf(entry.city)];
+  return `${country}, ${territoryCity({ country, city })}`.toLowerCase();
+}
 
 /** The first of the roles is the main one, in the order of the form. */
 export function profileRequest(values: ProfileValues): ProfileSaveRequest {

@@ -7,6 +7,7 @@ import type { Lifetime } from "../kit/lifetime";
 import { isRecord, recordsOf } from "../kit/records";
 import { sameData } from "../kit/same-data";
 import type { ProfileTerritory } from "../territory/profile-territories";
+import { nameInProfile } from "./own-profile";
 import type { createTerritoryRows } from "./territory-rows";
 
 /**
@@ -77,7 +78,8 @@ export function keepProfileChanges({ form, owner, territories, life, isCurrent, 
 
   function fillForm(_: HTMLFormElement, changes: ProfileChanges): void {
     if (Object.keys(changes.fields).length === 0 && !changes.territories) return;
-    if (changes.territories) territories.replace(changedList(stored, changes.before ?? stored, changes.territories));
+    const { territories: places, before = stored } = changes;
+    if (places) territories.replace(changedList(stored, before, places, nameInProfile));
     for (const [key, field] of partsOf(form)) {
       const value = changes.fields[key];
       if (value === undefined) continue;

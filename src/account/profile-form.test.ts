@@ -37,6 +37,7 @@ async function open(
     "public-identity": () => ({ nickname: "anna", phone_visibility: "all", phone: "" }),
     privacy: () => ({ contacts: [{ id: "boris", name: "<b>Борис</b>" }] }),
     "account-details": () => ({ caption: "", avatar: false }),
+    "communication-preferences?peer=*": () => ({ peer: "*", calls: true, voice: true }),
     ...answers,
   };
   const app = testApp({
@@ -325,6 +326,48 @@ test("what another device has saved since the form was opened stays, unless it w
       invite_policy: "all",
     }),
   });
+});
+
+test("a newcomer's first profile keeps what another window has saved meanwhile", async () => {
+  let profile: object | null = null;
+  const { opened, sent } = await open(null, { me: () => ({ id: "anna", profile }) });
+  await opened;
+  const bio = "Пеку хлеб";
+  profile = { name: "Аня", bio, roles: '["Мастер"]', territories: JSON.stringify([place]), allow_calls: false };
+  await save();
+  await expect.poll(() => dialog.open).toBe(false);
+  const expected = { name: "Анна", bio, roles: ["Мастер"], territories: [place], city: "Казань", allow_calls: false };
+  expect(sent.profile).toMatchObject(expected);
+});
+
+test("calls that were switched off above the form can be switched on again in it", async () => {
+  let allow_calls = true;
+  const { opened, sent } = await open(
+    { name: "Анна" },
+    { me: () => ({ id: "anna", profile: { name: "Анна", allow_calls } }) },
+  );
+  await opened;
+  allow_calls = false;
+  const box = find('[name="allow_calls"]');
+  box.checked = box.defaultChecked = false;
+  box.checked = true;
+  await save();
+  await expect.poll(() => dialog.open).toBe(false);
+  expect(sent.profile).toMatchObject({ allow_calls: true });
+});
+
+test.each([
+  ["before he opened the form", false],
+  ["above the open form", true],
+])("a newcomer who has switched his calls off %s finds that in his first profile", async (_, calls) => {
+  const { opened, sent } = await open(null, { "communication-preferences?peer=*": () => ({ peer: "*", calls }) });
+  await opened;
+  const box = find('[name="allow_calls"]');
+  expect(box.checked).toBe(calls);
+  box.checked = box.defaultChecked = false;
+  await save();
+  await expect.poll(() => dialog.open).toBe(false);
+  expect(sent.profile).toMatchObject({ allow_calls: false });
 });
 
 test("a caption that was saved here and changed elsewhere since is shown and stays", async () => {

@@ -15,7 +15,7 @@ import { isRecord, messageOf, statusOf, textOf } from "../kit/records";
 import { readFailed } from "../kit/request-json";
 import { emptyTerritory, readTerritories } from "../territory/profile-territories";
 import { followAdultAge } from "./adult-age";
-import { type ProfileValues, profileRequest, profileValues, savedProfile } from "./own-profile";
+import { nameInProfile, type ProfileValues, profileRequest, profileValues, savedProfile } from "./own-profile";
 import { keepProfileChanges } from "./profile-draft";
 import { type Contact, type PublicIdentity, profileForm } from "./profile-form-markup";
 import { mountProfileIdentityPanel } from "./profile-identity-panel";
@@ -60,12 +60,15 @@ export async function openProfileForm(options: ProfileFormOptions, wanted = ""):
   const profileOf = (reply: unknown) =>
     isRecord(reply) && reply.id === owner ? (reply as unknown as CurrentAccount).profile : null;
 
-  const paths = ["me", "public-identity", "privacy"];
+  const paths = ["me", "public-identity", "privacy", "communication-preferences?peer=*"];
   const {
-    replies: [account, names, lists],
+    replies: [account, names, lists, communication],
     isFresh,
   } = await forAccount(() => readFormData(app, owner, paths, { fetcher }));
-  const profile: Partial<OwnProfile> = profileOf(account) ?? {};
+  // a newcomer may have switched his calls off before he has a profile
+  const profile: Partial<OwnProfile> = profileOf(account) ?? {
+    allow_calls: !isRecord(communication) || communication.calls !== false,
+  };
   // only the server can tell that there is no profile yet
   if (!isFresh && !profile.name) throw new Error(readFailed);
   const identity = readIdentity(names);
@@ -153,14 +156,16 @@ export async function openProfileForm(options: ProfileFormOptions, wanted = ""):
     },
   });
 
-  const [identityChanges, profileChanges] = [createChanges(identity), createChanges(profileValues(profile))];
+  const identityChanges = createChanges(identity);
+  const shown = profileValues(profile);
+  const profileChanges = createChanges(shown, nameInProfile);
   createFormRun(app.notice, { holds: true })("#profileForm", async (fields) => {
     const values = readValues(fields);
-    // a newcomer has nothing yet that another device could have changed
-    const readNewest = async () =>
-      profile.name
-        ? Promise.all(["me", "public-identity"].map((path) => readFresh(path, owner, { fetcher })))
-        : [account, names];
+    const readNewest = async () => {
+      const reading = Promise.all(["me", "public-identity"].map((path) => readFresh(path, owner, { fetcher })));
+      // without an answer a newcomer goes on: hardly anybody fills in his first profile twice
+      return profile.name ? reading : reading.catch(orElse([account, names]));
+    };
     const saveInformation = () =>
       panel
         .saveInformation()
@@ -168,16 +173,19 @@ export async function openProfileForm(options: ProfileFormOptions, wanted = ""):
     const [, [newest, newestNames]] = await forAccount(() => Promise.all([saveInformation(), readNewest()]));
     const nickname = textOf(fields.nickname).trim().replace(/^@/, "").toLowerCase();
     const typed = { ...identity, nickname, phone_visibility: textOf(fields.phone_visibility) };
-    const { phone: _, ...body } = identityChanges(readIdentity(newestNames), typed).next;
+    const { phone: _, ...body } = identityChanges(readIdentity(newestNames), typed);
     await write("public-identity", body).catch(refusedAt('[name="nickname"]', [400, 409]));
-    const merged = profileChanges(profileValues(profileOf(newest) ?? {}), values).next;
+    // «Звонки и голосовые» may have been saved above this form, and has drawn the box anew
+    shown.allow_calls = part<HTMLInputElement>('[name="allow_calls"]').defaultChecked;
+    const stored = profileOf(newest);
+    const merged = profileChanges(stored ? profileValues(stored) : shown, values);
     // two devices may each have removed the role that the other has kept
     const request = profileRequest(merged.roles.length > 0 ? merged : { ...merged, roles: values.roles });
     await write("profile", request);
     if (fields.dating_consent) await write("dating", { action: "enable", consent: true });
     // the profile is saved: when it can't be read back now, what was sent stands for it
-    const stored = await forAccount(() => readFresh("me", owner, { fetcher }).catch(orElse(null)));
-    const saved = profileOf(stored) ?? savedProfile(request);
+    const after = await forAccount(() => readFresh("me", owner, { fetcher }).catch(orElse(null)));
+    const saved = profileOf(after) ?? savedProfile(request);
     app.state.me = { id: owner, profile: saved };
     announce(window, "quilba-account-context-changed");
     void draft.forget();

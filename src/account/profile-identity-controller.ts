@@ -104,7 +104,7 @@ export function createProfileIdentityController(options: ProfileIdentityOptions)
     const newest = informationOf(await options.readDetails(owner));
     // a text that another device has saved for the old type may be too long for the new one: it has to be seen
     setState(newest);
-    const { next } = changes(newest, now);
+    const next = changes(newest, now);
     const isDone = sameData(next, newest) || isSaved(await options.saveCaption(owner, next.caption, next.accountType));
     if (!isDone) throw new Error("Нет подтверждения от сервера. Сохраните ещё раз.");
     // the form stays open: from now on this is what it has shown

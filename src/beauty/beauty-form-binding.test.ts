@@ -179,3 +179,20 @@ test("what an older release has kept of a form is there, with the copies beside 
   const drafts = await createBeautyFormDrafts(openDevice()).read("anna", target);
   expect(drafts.map(({ value: { fields } }) => fields.name)).toEqual(["Вера Петрова", "Вера П."]);
 });
+
+test("what was taken back after a lost answer comes back as it stood in the form", async () => {
+  const first = openForm(client(1, "11-22"));
+  await first.type("Вера Ким");
+  first.phone.value = "33-44";
+  await first.binding.prepare();
+  first.phone.value = "11-22";
+  await first.type("Вера");
+
+  // it had arrived, and the page is gone
+  const arrived = { ...client(2, "33-44"), payload: { name: "Вера Ким", phone: "33-44" } };
+  const later = openForm(arrived);
+  await vi.waitFor(() => expect(later.status()).toContain("Запись изменилась."));
+  later.button("Посмотреть старый черновик")?.click();
+  later.button("Восстановить")?.click();
+  await vi.waitFor(() => expect([later.field.value, later.phone.value]).toEqual(["Вера", "11-22"]));
+});

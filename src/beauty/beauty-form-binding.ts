@@ -1,4 +1,4 @@
-import { changesOf } from "../forms/changes";
+import { changesOf, stillShown } from "../forms/changes";
 import { bindDraft } from "../forms/draft-binding";
 import { type FormFields, fillFields, readFields, wordsOf } from "../forms/form-fields";
 import { needChoice } from "../forms/long-choices";
@@ -59,6 +59,8 @@ function bindForm(
   offer.after(copies);
   /** The record as it stands in the form. */
   let shown: FormFields = prior ? readFields(form) : {};
+  /** What of it a draft can count on: a change that was sent without an answer may be in the record or not. */
+  let certain: Partial<FormFields> = shown;
   let pendingId = uuid();
   let isTouched = false;
   /** An older draft waits for a choice: until then nothing is sent. */
@@ -147,7 +149,7 @@ function bindForm(
     onEdited() {
       isTouched = true;
     },
-    read: () => ({ pendingId, baseVersion: baseVersion(), shown, fields: readFields(form) }),
+    read: () => ({ pendingId, baseVersion: baseVersion(), shown: certain as FormFields, fields: readFields(form) }),
     fill(older) {
       const { value } = older;
       const fields = restoredFields(older);
@@ -159,7 +161,7 @@ function bindForm(
       unfold();
       return value;
     },
-    isWorthKeeping: () => isEditedForm(form),
+    isWorthKeeping: () => isEditedForm(form) || !sameData(certain, shown),
     show(others, isKept) {
       const found = others.filter(({ revision }) => revision !== offered?.revision);
       copies.hidden = found.length === 0;
@@ -185,6 +187,7 @@ function bindForm(
     /** Everything in the form is safe now; gives the token of that draft. */
     async prepare(): Promise<string> {
       isTouched = true;
+      certain = stillShown(certain, readFields(form));
       const { token } = await draft.flush();
       if (offered) throw new Error("Черновик требует восстановления. Введённые данные сохранены отдельной копией.");
       return token;
@@ -194,6 +197,7 @@ function bindForm(
     async confirmed(prepared?: string): Promise<boolean> {
       pendingId = uuid();
       isTouched = false;
+      certain = shown;
       return draft.forget(prepared);
     },
 
@@ -210,6 +214,7 @@ function bindForm(
     async follow(record: CrmRecord): Promise<void> {
       context = { ...context, prior: record };
       shown = { ...shown, ...fieldsOfPayload(record.payload) };
+      certain = shown;
       draft.edited();
       await draft.keep();
     },

@@ -52,7 +52,7 @@ async function start(page: BeautyPage): Promise<() => Promise<void>> {
       const photo = file && (await readPhoto(file));
       const card = await saveCard((newest) => ({
         ...newest,
-        ...changesIn.get(form)?.(newest, { address, phone, email }).next,
+        ...changesIn.get(form)?.(newest, { address, phone, email }),
         ...(photo && { photo }),
       }));
       // the fields hold what the server has: they don't count as edited

@@ -191,7 +191,7 @@ export function createVisits(page: BookingPage): BookingScreen {
       };
       // another device may have changed the rest of it
       const newest = readVisits(await readFresh("beauty/visits", owner)).find((visit) => visit.id === id);
-      const next = (newest && changesIn.get(form)?.(opinionOf(newest, isMaster), typed).next) ?? typed;
+      const next = (newest && changesIn.get(form)?.(opinionOf(newest, isMaster), typed)) ?? typed;
       await api(isMaster ? "beauty/review-reply" : "beauty/review", { id, ...next });
       forms.delete(id);
       drawEditor();

@@ -1,4 +1,4 @@
-import { changesOf } from "../forms/changes";
+import { changesOf, stillShown } from "../forms/changes";
 import type { Choice } from "../forms/choice-field";
 import { emptyFields, fillFields } from "../forms/form-fields";
 import { needChoice } from "../forms/long-choices";
@@ -230,6 +230,10 @@ function bind(page: CrmPage): void {
     return isRecord(materials) ? readMaterials(materials).recipes[Number(index)] : undefined;
   };
   const thousandths = (units = "") => Math.round(Number(units) * 1000);
+  const normIn = ({ quantity, unitCost }: Record<string, string | undefined>) => ({
+    quantity: thousandths(quantity),
+    unitCost: Math.round(Number(unitCost) * 100),
+  });
 
   /** The norm as the server has it now. */
   async function findNorm(business: string, serviceKey: string, item: string) {
@@ -239,12 +243,27 @@ function bind(page: CrmPage): void {
     return recipe && normOf(recipe);
   }
 
+  // what leaves the form may arrive without an answer: its draft must know that before
+  page.life.listen(
+    content,
+    "submit",
+    ({ target: form }) => {
+      if (!(form instanceof HTMLFormElement) || form.id !== "recipe") return;
+      const field = form.elements.namedItem("shown") as HTMLInputElement;
+      if (!field.value) return;
+      const before = JSON.parse(field.value);
+      const norm = normIn(Object.fromEntries(new FormData(form)) as Record<string, string>);
+      field.value = JSON.stringify({ ...before, norm: stillShown(before.norm, norm) });
+    },
+    { capture: true },
+  );
+
   page.forms({
-    async recipe({ form, fields: { serviceKey = "", item = "", quantity, unitCost, shown } }) {
+    async recipe({ form, fields: { serviceKey = "", item = "", shown, ...typed } }) {
       const { business = "" } = form.dataset;
       const [source] = serviceKey.split(":", 1);
       const service = serviceKey.slice(serviceKey.indexOf(":") + 1);
-      const norm = { quantity: thousandths(quantity), unitCost: Math.round(Number(unitCost) * 100) };
+      const norm = normIn(typed);
       const before = shown ? JSON.parse(shown) : {};
       const isSame = before.serviceKey === serviceKey && before.item === item;
       const newest = isSame && (await findNorm(business, serviceKey, item));

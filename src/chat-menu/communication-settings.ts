@@ -80,7 +80,7 @@ export async function openCommunicationSettings({
     status.textContent = "Сохраняем…";
     try {
       const wanted = { peer, calls: calls.checked, voice: voice.checked };
-      const { next } = changes(await read(), wanted);
+      const next = changes(await read(), wanted);
       const saved = readPreferences(await api("communication-preferences", next, owner));
       if (!isValid()) return;
       onSaved?.(saved);
@@ -128,8 +128,8 @@ export const openSection = (app: App) => ({
       /** Shows a new general setting in an open profile, too. */
       function followProfile({ peer: whose, calls }: CommunicationPreferences): void {
         const { me } = app.state;
-        if (whose !== "*" || !isCurrent() || !me?.profile) return;
-        app.state.me = { ...me, profile: { ...me.profile, allow_calls: calls ? 1 : 0 } };
+        if (whose !== "*" || !isCurrent()) return;
+        if (me?.profile) app.state.me = { ...me, profile: { ...me.profile, allow_calls: calls ? 1 : 0 } };
         const box = document.querySelector<HTMLInputElement>('#profileForm [name="allow_calls"]');
         if (box) showStored(box, calls);
       }

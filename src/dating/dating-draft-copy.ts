@@ -1,10 +1,10 @@
-import { changesOf, createChanges } from "../forms/changes";
+import { changesOf, createChanges, stillShown } from "../forms/changes";
 import { reportFault, unheard } from "../kit/faults";
 import { isRecord, messageOf, statusOf, textOf } from "../kit/records";
 import { sameData } from "../kit/same-data";
 import type { DatingFields } from "../model/dating-fields";
 import { accountChanged } from "../store/device-record";
-import { type DatingDraftInfo, type DatingDraftRead, readDatingFields } from "./dating-draft-records";
+import { type DatingDraftInfo, type DatingDraftRead, readDatingFields, type ShownFields } from "./dating-draft-records";
 import type { DatingOpening } from "./dating-opening";
 
 /** The server has refused, and an offline draft can't get around that. Any other failure means that it can't be reached. */
@@ -30,11 +30,11 @@ export function createDraftCopy(opening: DatingOpening) {
   let localSaving: Promise<void> | null = null;
 
   /** The server's text as far as the form shows it: what differs from that was typed here. Null: all of it was. */
-  let shown: DatingFields | null = null;
-  let changes = createChanges<Partial<DatingFields>>({});
-  function setShown(text: DatingFields | null): void {
+  let shown: ShownFields | null = null;
+  let changes = createChanges<ShownFields>({});
+  function setShown(text: ShownFields | null): void {
     shown = text;
-    changes = createChanges<Partial<DatingFields>>(text ?? {});
+    changes = createChanges(text ?? {});
   }
   const shownOf = (record: DatingDraftRead | null) => (record?.confirmed ? record.value : (record?.shown ?? null));
 
@@ -82,10 +82,11 @@ export function createDraftCopy(opening: DatingOpening) {
     }
   }
 
-  async function persist(value: DatingFields): Promise<void> {
+  /** `isAgain`: what the form has shown is another now. */
+  async function persist(value: DatingFields, isAgain = false): Promise<void> {
     if (app.getOwner() !== owner) throw accountChanged();
     const { localRecord, localError } = opening;
-    const isStored = !localSaving && sameData(localRecord?.value, value);
+    const isStored = !localSaving && !isAgain && sameData(localRecord?.value, value);
     if (localRecord && !localError && !isStored) {
       localPending = { value, pin: closingPin() };
       localSaving ??= saveAll();
@@ -134,6 +135,14 @@ export function createDraftCopy(opening: DatingOpening) {
       const { draft } = opening;
       return drafts.archiveAndReplace(owner, draft ?? server, closing, accepted, { confirmed: !draft });
     }
+  }
+
+  /** Until an answer comes the server may have this text: also what is taken back after that is a change, with or without this page. */
+  async function noteSent(value: DatingFields): Promise<void> {
+    const left = shown && stillShown(shown, value);
+    if (sameData(left, shown)) return;
+    setShown(left);
+    await persist(value, true).catch(unheard);
   }
 
   return {
@@ -214,7 +223,8 @@ export function createDraftCopy(opening: DatingOpening) {
       try {
         const { pin } = opening;
         const newest = readDatingFields(await app.api("dating", { action: "open", pin }, owner));
-        saved = changes(newest, value).next;
+        await noteSent(value);
+        saved = changes(newest, value);
         await opening.request({ action: "save", ...saved, pin });
       } catch (error) {
         // another window or device has set or changed the PIN: the text goes on behind the new one

@@ -8,6 +8,14 @@ export function readDatingFields(value: unknown): DatingFields {
   return { name: textOf(name), about: textOf(about), country: textOf(country), city: textOf(city) };
 }
 
+/** What the server had when somebody began to change it. A text that has been sent since is missing: it may be there or not. */
+export type ShownFields = Partial<DatingFields>;
+
+export function readShownFields(value: unknown): ShownFields {
+  const known = Object.entries(readDatingFields(value)).filter(([name]) => isRecord(value) && name in value);
+  return Object.fromEntries(known);
+}
+
 /** What can be known of a draft without its PIN. */
 export interface DatingDraftInfo {
   epoch: number;
@@ -34,8 +42,8 @@ export interface DatingDraftRead {
   token: string | null;
   /** Null when there is no draft. */
   value: DatingFields | null;
-  /** What the server had when somebody began to change it; null where that isn't known. */
-  shown: DatingFields | null;
+  /** Null where nothing of it is known. */
+  shown: ShownFields | null;
   confirmed: boolean;
 }
 
@@ -53,7 +61,7 @@ export interface DatingSaveOptions {
   archivePrevious?: boolean;
   /** The text comes from the server. */
   confirmed?: boolean;
-  shown?: DatingFields | null;
+  shown?: ShownFields | null;
 }
 
 /** What the server says of the profile; `profile` is another one after a deletion. */

@@ -1,5 +1,6 @@
 import { isRecord } from "../kit/records";
 import { type DatingFields, datingFieldLengths } from "../model/dating-fields";
+import { readShownFields, type ShownFields } from "./dating-draft-records";
 
 /** The text of a draft behind the PIN of its owner. The record around it is sealed once more, like all of the device. */
 
@@ -52,11 +53,11 @@ export async function sealFields(
   owner: string,
   fields: DatingFields,
   pin: string,
-  shown: DatingFields | null,
+  shown: ShownFields | null,
 ): Promise<SealedFields> {
   const salt = crypto.getRandomValues(new Uint8Array(16));
   const key = await keyOf(pin, salt);
-  async function seal(content: DatingFields): Promise<SealedText> {
+  async function seal(content: ShownFields): Promise<SealedText> {
     const iv = crypto.getRandomValues(new Uint8Array(12));
     const text = new TextEncoder().encode(JSON.stringify(content));
     const cipher = await crypto.subtle.encrypt(cipherOf(owner, iv), key, text);
@@ -68,9 +69,12 @@ export async function sealFields(
 /** Fails with another PIN. */
 export async function openFields(owner: string, sealed: SealedFields, pin: string) {
   const key = await keyOf(pin, Uint8Array.from(sealed.salt));
-  async function open({ iv, cipher }: SealedText): Promise<DatingFields> {
+  async function open({ iv, cipher }: SealedText): Promise<unknown> {
     const text = await crypto.subtle.decrypt(cipherOf(owner, Uint8Array.from(iv)), key, Uint8Array.from(cipher));
-    return checkFields(JSON.parse(new TextDecoder().decode(text)));
+    return JSON.parse(new TextDecoder().decode(text));
   }
-  return { value: await open(sealed), shown: sealed.shown && (await open(sealed.shown)) };
+  return {
+    value: checkFields(await open(sealed)),
+    shown: sealed.shown && readShownFields(await open(sealed.shown)),
+  };
 }

@@ -1,7 +1,7 @@
 import { isRecord, recordsOf, textOf } from "../kit/records";
 import type { DatingFields } from "../model/dating-fields";
 import type { ListedDraft } from "../store/draft-list";
-import { readDatingFields } from "./dating-draft-records";
+import { readDatingFields, readShownFields, type ShownFields } from "./dating-draft-records";
 import type { SealedFields } from "./dating-draft-seal";
 
 /** The drafts as the device stores them: the current one, and those that a change of the PIN has set aside. */
@@ -18,8 +18,7 @@ interface KeptDraft extends ListedDraft {
 export interface OpenDraft extends KeptDraft {
   kind: "open";
   fields: DatingFields;
-  /** What the server had when somebody began to change it. */
-  shown: DatingFields | null;
+  shown: ShownFields | null;
 }
 
 export interface ClosedDraft extends KeptDraft, SealedFields {
@@ -58,7 +57,7 @@ export function readStoredDraft(stored: Record<string, unknown>): StoredDraft | 
   const shown = isRecord(stored.shown) ? stored.shown : null;
   if (stored.kind === "open")
     return isRecord(stored.fields)
-      ? { ...kept, kind: "open", fields: readDatingFields(stored.fields), shown: shown && readDatingFields(shown) }
+      ? { ...kept, kind: "open", fields: readDatingFields(stored.fields), shown: shown && readShownFields(shown) }
       : null;
   const { salt, iv, cipher, attempts, lockedUntil, archived } = stored;
   return {

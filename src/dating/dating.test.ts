@@ -269,6 +269,26 @@ test.each(["", "2714"])("two devices change the profile, each another text (PIN 
   await expect.poll(() => server.text).toEqual({ ...empty, name: "Лось", about: "Люблю лес", city: "Казань" });
 });
 
+test.each(["", "2714"])("a text that was withdrawn after a lost answer doesn't come back (PIN %o)", async (pin) => {
+  const { route } = await openDating(pin);
+  server.meanwhile = async (action) => {
+    if (action !== "save") return;
+    server.text = { ...server.text, about: server.text.about.trim(), city: "Казань" };
+    throw new TypeError("Failed to fetch");
+  };
+  await about.fill("Люблю горы ");
+  await button("Сохранить закрытый черновик").click();
+  await expect.poll(() => server.text.about).toBe("Люблю горы");
+  server.meanwhile = async () => undefined;
+  await about.fill("");
+  await route("chats");
+  await route("dating");
+  if (pin) await unlock(pin);
+  await expect.element(about).toHaveValue("");
+  await button("Сохранить закрытый черновик").click();
+  await expect.poll(() => server.text).toEqual({ ...empty, city: "Казань" });
+});
+
 test("a stranger's wrong PINs on the device take nothing from the owner", async () => {
   const { route } = await openDating("2714");
   await about.fill("Люблю горы");

@@ -15,34 +15,77 @@ export function changesOf<Values extends object>(
   ) as Partial<Values>;
 }
 
-/** The list as it is now, with what somebody has added to the shown one, and without what he has removed from it. */
-export function changedList<Item>(newest: readonly Item[], shown: readonly Item[], now: readonly Item[]): Item[] {
-  if (sameData(newest, shown)) return [...now];
-  const isIn = (list: readonly Item[]) => (item: Item) => list.some((one) => sameData(one, item));
-  const [wasThere, isThere, isStored] = [isIn(shown), isIn(now), isIn(newest)];
-  return [
-    ...newest.filter((item) => isThere(item) || !wasThere(item)),
-    ...now.filter((item) => !wasThere(item) && !isStored(item)),
-  ];
+/**
+ * What a form has still shown once `sent` goes out from it, for a draft that outlives its page: without the values that are
+ * changed there. Until an answer comes the record may hold them or not, so the draft names them again, whatever they are then.
+ */
+export function stillShown<Values extends object>(
+  shown: Readonly<Partial<Values>>,
+  sent: Readonly<Values>,
+): Partial<Values> {
+  const changed = changesOf(shown, sent);
+  return Object.fromEntries(Object.entries(shown).filter(([name]) => !(name in changed))) as Partial<Values>;
+}
+
+type NameOf<Item> = (item: Item) => string;
+
+/** The items by their names. A second one of the same name is another one. */
+function byName<Item>(list: readonly Item[], nameOf: NameOf<Item>): Map<string, Item> {
+  const items = new Map<string, Item>();
+  for (const item of list) {
+    let name = nameOf(item);
+    while (items.has(name)) name += " ";
+    items.set(name, item);
+  }
+  return items;
+}
+
+const isObject = (value: unknown): value is object => typeof value === "object" && value !== null;
+
+/**
+ * The list as it is now, with what somebody has changed in the shown one: each item counts by itself, and in a record each
+ * field. `nameOf` says by what a record is known that others may have changed.
+ */
+export function changedList<Item>(
+  newest: readonly Item[],
+  shown: readonly Item[],
+  now: readonly Item[],
+  nameOf: NameOf<Item> = JSON.stringify,
+): Item[] {
+  const lists = [newest, shown, now].map((list) => byName(list, nameOf));
+  const [stored, before, after] = lists as [Map<string, Item>, Map<string, Item>, Map<string, Item>];
+  const [storedFirst, firstBefore, firstNow] = lists.map((items) => items.keys().next().value);
+  // the first town is the main one: where only others have changed that, their order holds
+  const isOrderOfOthers = firstNow === firstBefore && firstBefore !== storedFirst;
+  const names = isOrderOfOthers ? [...stored.keys(), ...after.keys()] : [...after.keys(), ...stored.keys()];
+  return [...new Set(names)].flatMap((name) => {
+    const [item, was, is] = [stored.get(name), before.get(name), after.get(name)];
+    if (sameData(was, is)) return item === undefined ? [] : [item];
+    if (is === undefined) return [];
+    return [isObject(item) && isObject(was) && isObject(is) ? { ...item, ...changesOf<object>(was, is) } : is];
+  });
 }
 
 /**
  * The same for a form that writes whole records back: read the newest one just before each save, and give it to the function
- * that this answers with. In a list, as of ticked boxes, each entry counts by itself. `seen` is for calls that compare: the
- * newest record, but with what the form has shown in the fields that it changes.
+ * that this answers with, which says what to send. Once a save is confirmed, begin anew with what the form then shows.
+ *
+ * Without an answer nobody knows whether the record holds what was sent, and the server may have sorted, trimmed or completed
+ * it. So all that has gone out goes out again, one state of the form after the other, and the last one stands.
  */
-export function createChanges<Values extends object>(shown: Readonly<Values>) {
-  let [typed, sent]: Partial<Values>[] = [{}, {}];
-  return <Newest extends Values>(newest: Readonly<Newest>, now: Readonly<Values>) => {
-    // the last save has arrived, and only its answer was lost: what stands in the form now is a change of that
-    if (sameData({ ...newest, ...sent }, newest)) shown = { ...shown, ...typed };
-    typed = changesOf(shown, now);
-    sent = { ...typed };
-    for (const name of Object.keys(typed) as (keyof Values)[]) {
-      const [stored, before, after] = [newest[name], shown[name], now[name]];
-      if (Array.isArray(stored) && Array.isArray(before) && Array.isArray(after))
-        sent[name] = changedList(stored, before, after) as Values[typeof name];
+export function createChanges<Values extends object>(shown: Readonly<Values>, nameOf?: NameOf<unknown>) {
+  const states = [shown];
+  return <Newest extends Values>(newest: Readonly<Newest>, now: Readonly<Values>): Newest => {
+    states.push(now);
+    const next: Values = { ...newest };
+    for (const [index, state] of states.slice(1).entries()) {
+      const before = states[index] as Readonly<Values>;
+      for (const name of Object.keys(changesOf(before, state)) as (keyof Values)[]) {
+        const [stored, was, is] = [next[name], before[name], state[name]];
+        const isList = Array.isArray(stored) && Array.isArray(was) && Array.isArray(is);
+        next[name] = isList ? (changedList(stored, was, is, nameOf) as Values[typeof name]) : is;
+      }
     }
-    return { next: { ...newest, ...sent }, seen: { ...newest, ...changesOf(now, shown) } };
+    return next as Newest;
   };
 }

@@ -52,7 +52,7 @@ export async function openButtonsEditor(view: PostView, options: ButtonsEditorOp
 }
 
 async function writeButtons(view: PostView, { changes }: EditorState, actions: ChannelPostActions) {
-  const { next } = changes(readActions(await view.read("options")), actions);
+  const next = changes(readActions(await view.read("options")), actions);
   return readActions(await view.write("options", { actions: next }));
 }
 

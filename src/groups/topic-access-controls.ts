@@ -166,7 +166,7 @@ export function mountTopicAccessControls(
   async function overNewest(chosen: Grant): Promise<Grant> {
     const change = permissions.get(chosen.member);
     const newest = change && (await readNewest()).grants.find(({ member }) => member === chosen.member);
-    return newest ? change(newest, chosen).next : chosen;
+    return newest ? change(newest, chosen) : chosen;
   }
 
   function grant(): Promise<void> | void {

@@ -30,7 +30,7 @@ export function topicSettings(page: TopicsPage, topic: GroupTopic, topics: Group
     async function configure(): Promise<void> {
       // a discussion has no second setting, and whoever closes the panel at once has sent the only one
       const newest = choice && (await readTopics(api, group.id)).find(({ id }) => id === topic.id);
-      const next = newest ? changes(settingsOf(newest), chosen).next : chosen;
+      const next = newest ? changes(settingsOf(newest), chosen) : chosen;
       await api("/topics/configure", { group: group.id, topic: topic.id, ...next });
     }
     const text = `Нет подтверждения, что настройки темы «${topic.title}» сохранены.`;

@@ -69,7 +69,7 @@ export function openSection(app: App) {
     showLicenceFields();
     createFormRun(app.notice, { holds: true })("#clinicForm", async (record) => {
       const newest = await readApplication();
-      const texts = newest ? changes(textsOf(newest), textsOf(record)).next : record;
+      const texts = newest ? changes(textsOf(newest), textsOf(record)) : record;
       await app.api("clinic-application", { ...texts, has_license: box.checked });
       app.notice("Данные сохранены, проверка ещё не выполнена");
       if (!life.ended) await clinics(life);

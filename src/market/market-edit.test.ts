@@ -142,6 +142,28 @@ test("what was typed stays when the server refuses it, and a closed form opens n
   expect(saved).not.toHaveBeenCalled();
 });
 
+test("after a lost answer the own words stand there as the server writes them, and no other window is to blame", async () => {
+  const stored = { ...flat };
+  await open(stored);
+  find('[name="title"]').value = "Студия с балконом ";
+  find('[name="price"]').value = "1200.50";
+  answer = () => {
+    Object.assign(stored, { title: "Студия с балконом", price: 1200.5 });
+    return Promise.reject(new TypeError("Failed to fetch"));
+  };
+  save();
+  await vi.waitFor(() => expect(error()).not.toBe(""));
+  // an answer says that another window was faster: it is asked for as often as somebody presses
+  answer = () => Promise.reject(new ApiError("Объявление уже изменено в другом окне.", 409));
+  save();
+  await vi.waitFor(() => expect(error()).toBe("Объявление уже изменено в другом окне."));
+  expect(sent[1]?.expected).toMatchObject({ title: "Студия с балконом", price: 1200.5 });
+  Object.assign(stored, { title: "Комната" });
+  save();
+  await vi.waitFor(() => expect(sent).toHaveLength(3));
+  expect(sent[2]).toMatchObject({ title: "Студия с балконом ", expected: { title: "Студия с балконом" } });
+});
+
 test("an old copy can be read, and changed when the server answers again", async () => {
   isOnline = false;
   await open(flat);

@@ -6,8 +6,9 @@ import { openLoadedPanel } from "../forms/loaded-panel";
 import { mayClose } from "../kit/edited-forms";
 import { readFresh } from "../kit/fresh-read";
 import { fill, html, type Markup } from "../kit/html";
-import { isRecord, messageOf, textOf } from "../kit/records";
+import { isRecord, messageOf, statusOf, textOf } from "../kit/records";
 import type { Fetcher } from "../kit/request-json";
+import { sameData } from "../kit/same-data";
 import { type Listing, listingLengths, mostRubles, readListings } from "../model/listing";
 import { audienceFields, bindAudienceFields, checkedAudiences } from "./market-audience";
 import { housingTextIssue, propertyRoleField } from "./market-property";
@@ -85,6 +86,10 @@ export async function editMarketListing(app: PageApp, options: ListingEditOption
 
   const readForm = (): Edit => ({ ...Object.fromEntries(new FormData(form)), audiences: checkedAudiences(form) });
   const changesIn = createChanges(readForm());
+  /** The listing as somebody has seen it here, or as this form has left it. */
+  let known = editable(before);
+  /** The listing before the last save, while nobody has answered to that. */
+  let unanswered: Edit | null = null;
   createFormRun(app.notice, { holds: true })("#marketEdit", async () => {
     const now = readForm();
     const { title, body, promotion_text: promotion } = now;
@@ -92,10 +97,19 @@ export async function editMarketListing(app: PageApp, options: ListingEditOption
     const issue = housingTextIssue({ category: before.category, ...words });
     if (issue) throw new Error(issue);
     const newest = editable(findIn(await readFresh(path, owner, { fetcher })));
-    const { next, seen } = changesIn(newest, now);
+    // it has arrived, and stands there as the server writes it
+    if (unanswered && !sameData(unanswered, newest)) known = newest;
+    const next = changesIn(newest, now);
     // the server refuses the change when another window has changed the same field
-    const edit = { ...next, id: before.id, expected: { ...seen, price: Number(seen.price) } };
-    const reply = await app.api("listings/edit", edit, owner);
+    const expected = Object.fromEntries(
+      Object.entries(newest).map(([name, value]) => [name, sameData(next[name], value) ? value : known[name]]),
+    );
+    unanswered = newest;
+    const edit = { ...next, id: before.id, expected: { ...expected, price: Number(expected.price) } };
+    const reply = await app.api("listings/edit", edit, owner).catch((error: unknown) => {
+      if (statusOf(error) === 409) unanswered = null;
+      throw error;
+    });
     const merge = (row: Listing) => (row.id === before.id && isRecord(reply) ? { ...row, ...reply } : row);
     await shownListings(owner)?.change(
       (rows) => rows.map(merge),

@@ -89,7 +89,7 @@ export function mountListingReviews({ panel, listing, app: { api, notice }, refr
       if (!changesIn) return answer;
       const path = `listing-activity?${new URLSearchParams({ listing: listing.id })}`;
       const newest = findOwn(readActivity(await readFresh(path, me)), me);
-      return newest ? changesIn(answerOf(newest), answer).next : answer;
+      return newest ? changesIn(answerOf(newest), answer) : answer;
     }
 
     bindAnswerForm({

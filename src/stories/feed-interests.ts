@@ -14,6 +14,9 @@ const settingsOf = ({ interests, personalized }: Record<string, unknown>) => ({
   personalized: personalized === true,
 });
 
+/** What a reset leaves. */
+const unset = { interests: [], personalized: true };
+
 /** «Мои интересы»: the settings of the recommendations. */
 export async function openInterests(app: App, page: FeedPage): Promise<void> {
   const { owner } = page;
@@ -44,8 +47,8 @@ export async function openInterests(app: App, page: FeedPage): Promise<void> {
     const settings = { interests: textsOf(choices.getAll("interests")), personalized: choices.has("personalized") };
     const isResetting = isReset;
     isReset = false;
-    const change = isResetting ? { reset: true } : changes(settingsOf(await read()), settings).next;
-    await app.api("feed/preferences", change, owner);
+    const next = changes(settingsOf(await read()), isResetting ? unset : settings);
+    await app.api("feed/preferences", isResetting ? { reset: true } : next, owner);
     panel.close();
     // the settings are saved, whatever becomes of the list
     if (page.isCurrent()) await page.turn({ offset: 0 }).catch((error: unknown) => app.notice(messageOf(error)));

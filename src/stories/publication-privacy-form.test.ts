@@ -177,7 +177,7 @@ test("who was excluded on another device meanwhile stays so", async () => {
   boxes()[1]?.click();
   save();
   await sent(1);
-  expect(asked[1]?.body).toEqual({ audience: "contacts_except", excluded: ["gleb", "vera"] });
+  expect(asked[1]?.body).toEqual({ audience: "contacts_except", excluded: ["vera", "gleb"] });
   asked[1]?.answer({ audience: "contacts_except", excluded: ["gleb", "vera"], contacts });
   await vi.waitFor(() => expect(flags()).toBe("100"));
   // also by the next save of this form, which can't show him

@@ -148,7 +148,7 @@ export async function bindPublicationPrivacy(
         const newest = readPrivacy(await request(path));
         return request(path, {
           audience,
-          excluded: exclude({ excluded: newest.excluded }, { excluded }).next.excluded,
+          excluded: exclude({ excluded: newest.excluded }, { excluded }).excluded,
         });
       };
       const privacy = readPrivacy(await tellWhenLeft(send, { isCurrent, notice, text: unconfirmed }));
