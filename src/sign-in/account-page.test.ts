@@ -250,6 +250,52 @@ test("the offer of a PIN stands alone from the start; without an answer the whol
   ]);
 });
 
+test("on the account page the PIN can be switched on, changed and switched off again and again", async () => {
+  let pin = "";
+  let isLost = false;
+  await openPage("/account", {
+    "/auth/sessions": [{ id: "s", current: true, expires: 0 }],
+    "/auth/pin": ({ currentPin, newPin }) => {
+      if (newPin === undefined) return Response.json({ enabled: pin !== "", account: "a" });
+      if (currentPin !== pin) return refuse(403, "Неверный PIN.");
+      pin = String(newPin ?? "");
+      return isLost ? Promise.reject(new TypeError("lost")) : Response.json({ enabled: pin !== "" });
+    },
+  });
+  const fields = ["current", "fresh", "repeated"].map((name) => find<HTMLInputElement>(`[name=${name}]`));
+  const buttons = () =>
+    [...document.querySelectorAll<HTMLElement>(".pin-settings button")].flatMap((button) =>
+      button.hidden ? [] : [button.textContent],
+    );
+  async function press(button: string, typed: string[], said: RegExp): Promise<void> {
+    for (const [index, field] of fields.entries()) field.value = typed[index] ?? "";
+    [...document.querySelectorAll<HTMLElement>(".pin-settings button")]
+      .find(({ textContent }) => textContent === button)
+      ?.click();
+    await expect.poll(() => `${text("#error")} ${text(".pin-settings .hint")}`).toMatch(said);
+    await expect.poll(() => fields.map(({ value }) => value)).toEqual(["", "", ""]);
+  }
+  const [off, on] = [["Включить PIN"], ["Изменить PIN", "Отключить PIN"]];
+  await press("Включить PIN", ["", "1111", "1111"], /PIN включён/);
+  expect([buttons(), pin]).toEqual([on, "1111"]);
+  await press("Изменить PIN", ["9999", "2222", "2222"], /Неверный PIN/);
+  await press("Изменить PIN", ["1111", "2222", "2222"], /^ PIN включён/);
+  await press("Отключить PIN", ["2222"], /PIN отключён/);
+  expect([buttons(), pin]).toEqual([off, ""]);
+
+  // it is on, though the answer never came: the next change has to ask for it
+  isLost = true;
+  await press("Включить PIN", ["", "3333", "3333"], /PIN включён/);
+  expect([buttons(), pin]).toEqual([on, "3333"]);
+  isLost = false;
+  await press("Отключить PIN", ["3333"], /PIN отключён/);
+  // another window was faster
+  pin = "4444";
+  await press("Включить PIN", ["", "5555", "5555"], /Неверный PIN. PIN включён/);
+  await press("Отключить PIN", ["4444"], /^ PIN отключён/);
+  expect([buttons(), pin]).toEqual([off, ""]);
+});
+
 test("a warning is read before the page goes on", async () => {
   const { left } = await openPage("/login", { "/auth/verify": { ok: true, warning: "Ник занят." } });
   type("a@b.example");

@@ -1,4 +1,5 @@
-import { FieldError, showFieldError } from "../forms/field-error";
+import { clearFieldError, FieldError, showFieldError } from "../forms/field-error";
+import { unheard } from "../kit/faults";
 import { elementOf, html, type Markup } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { partsOf } from "../kit/parts";
@@ -124,6 +125,7 @@ export interface PinSettingsOptions {
   before: HTMLElement;
   call: AuthCall;
   error: HTMLElement;
+  /** For an offer, which ends with its success. Without it the PIN can be changed again at once. */
   onSaved?: () => void;
 }
 
@@ -136,6 +138,7 @@ export async function mountPinSettings({ before, call, error, onSaved }: PinSett
 
   const section = elementOf(settings());
   const part = partsOf(section);
+  const form = part<HTMLFormElement>("form");
   const current = part<HTMLInputElement>('[name="current"]');
   const fresh = part<HTMLInputElement>('[name="fresh"]');
   const repeated = part<HTMLInputElement>('[name="repeated"]');
@@ -149,18 +152,32 @@ export async function mountPinSettings({ before, call, error, onSaved }: PinSett
     part("a").textContent = isEnabled ? "Продолжить в QUILBA" : "Продолжить без PIN";
   }
 
-  /** Only how it went and the way on are left: an empty form would look like a failure. */
-  function showSaved(): void {
+  function showState(): void {
     drawSettings();
-    part("form").remove();
-    part("a").className = "primary";
-    const line = part(".hint");
-    line.textContent = isEnabled
+    part(".hint").textContent = isEnabled
       ? "PIN включён. При новом входе потребуется подтверждение контакта и ваш PIN."
       : "PIN отключён. Вход подтверждается телефоном или почтой.";
+  }
+
+  function showSaved(): void {
+    showState();
+    clearFieldError(form);
+    const line = part(".hint");
     line.tabIndex = -1;
     line.focus();
-    onSaved?.();
+    if (!onSaved) return;
+    // below the question of the offer an empty form would look like a failure
+    form.remove();
+    part("a").className = "primary";
+    onSaved();
+  }
+
+  /** The answer to a change may have been lost, or another window has changed the PIN: the form must ask for the right one. */
+  async function followState(): Promise<void> {
+    const now = await call("pin");
+    if (!isRecord(now) || now.account !== account || now.enabled === isEnabled) return;
+    isEnabled = now.enabled === true;
+    showState();
   }
 
   function missing(newPin: string | null): FieldError | null {
@@ -175,7 +192,7 @@ export async function mountPinSettings({ before, call, error, onSaved }: PinSett
     if (isSaving) return;
     error.textContent = "";
     const refusal = missing(newPin);
-    if (refusal) return showFieldError(refusal, part("form"));
+    if (refusal) return showFieldError(refusal, form);
     isSaving = true;
     submit.disabled = true;
     remove.disabled = true;
@@ -185,6 +202,7 @@ export async function mountPinSettings({ before, call, error, onSaved }: PinSett
       showSaved();
     } catch (failure) {
       error.textContent = messageOf(failure);
+      await followState().catch(unheard);
     }
     for (const field of [current, fresh, repeated]) field.value = "";
     isSaving = false;
@@ -192,7 +210,7 @@ export async function mountPinSettings({ before, call, error, onSaved }: PinSett
     remove.disabled = false;
   }
 
-  part<HTMLFormElement>("form").onsubmit = (event) => {
+  form.onsubmit = (event) => {
     event.preventDefault();
     void savePin(fresh.value);
   };
