@@ -358,22 +358,23 @@ test("an old account page writes nothing into the account that another tab has o
     for (const label of ["Новый PIN · 4 цифры", "Повторите новый PIN"]) await page.getByLabel(label).fill("2468");
     await press("Включить PIN");
   };
-  for (const write of [
-    () => enterCode(page, service.codeFor("first@mail.example")),
-    askForCode,
-    setPin,
-    () => press("Завершить сеанс"),
-    () => press("Выйти здесь"),
-    () => press("Выйти на всех устройствах"),
-  ]) {
+  const noExit = "Аккаунт или сеанс изменился. Обновите страницу перед выходом.";
+  for (const [write, text] of [
+    [() => enterCode(page, service.codeFor("first@mail.example")), refusal],
+    [askForCode, refusal],
+    [setPin, refusal],
+    [() => press("Завершить сеанс"), noExit],
+    [() => press("Выйти здесь"), noExit],
+    [() => press("Выйти на всех устройствах"), noExit],
+  ] as const) {
     await page.locator("#error").evaluate((line) => line.replaceChildren());
     await write();
-    await expect(page.locator("#error")).toHaveText(refusal);
+    await expect(page.locator("#error")).toHaveText(text);
   }
   const status = security.locator("#reserveStatus");
   await security.getByLabel("Код из письма").fill(service.codeFor("second@mail.example"));
   await security.getByRole("button", { name: "Подтвердить почту" }).click();
-  await expect(status).toHaveText(refusal);
+  await expect(status).toHaveText("Аккаунт изменился. Повторите привязку почты.");
   await security.getByRole("button", { name: "Запросить новый код" }).click();
   await askForReserve("fourth@mail.example");
   await expect(status).toHaveText(refusal);

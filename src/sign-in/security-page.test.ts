@@ -55,6 +55,37 @@ test("who opened the page without a network goes on when it is back", async () =
   expect(find("requestReserve").disabled).toBe(true);
 });
 
+test.each([
+  ["while a code is requested", "Аккаунт изменился. Почта не подтверждена."],
+  ["before the code is confirmed", "Аккаунт изменился. Повторите привязку почты."],
+])("another tab opens another account %s", async (moment, words) => {
+  const isEarly = moment.startsWith("while");
+  let signedIn = "anna";
+  life = createLifetime();
+  showPage(securityMarkup);
+  await mountSecurityPage(life, {
+    async call() {
+      if (isEarly) signedIn = "boris";
+      return { challenge: "c" };
+    },
+    // refuses what is meant for another account, as the service does
+    async fetcher(_, options) {
+      const named = new Headers(options?.headers).get("x-quilba-account") ?? signedIn;
+      if (named !== signedIn) return Response.json({ error: "Аккаунт изменился. Обновите экран." }, { status: 409 });
+      return Response.json({ id: signedIn });
+    },
+  });
+  fillIn();
+  find("requestReserve").click();
+  if (!isEarly) {
+    await expect.poll(status).toBe("Код отправлен. Почта ещё не подтверждена.");
+    signedIn = "boris";
+    find("reserveCode").value = "12345678";
+    confirm().click();
+  }
+  await expect.poll(status).toBe(words);
+});
+
 test("after too many codes every button waits for the end of the pause", async () => {
   let refusal: Error | null = null;
   await openPage(anna, async () => {

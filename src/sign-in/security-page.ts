@@ -24,13 +24,9 @@ class SignedOut extends Error {
   }
 }
 
-/**
- * Reads the signed-in account from the server; a copy on the device could be outdated. Fails when it isn't the
- * `expected` one any more.
- */
-async function readOwner(fetcher?: Fetcher, expected: string | null = null): Promise<string> {
-  const account = await readFresh("me", expected, { fetcher }).catch((error: unknown) => {
-    if (statusOf(error) === 409) throw error;
+/** Reads the signed-in account from the server; a copy on the device could be outdated. */
+async function readOwner(fetcher?: Fetcher): Promise<string> {
+  const account = await readFresh("me", null, { fetcher }).catch((error: unknown) => {
     throw statusOf(error) === 401 ? new SignedOut() : new Error("Подключитесь и подтвердите вход");
   });
   if (isRecord(account) && typeof account.id === "string" && account.id) return account.id;
@@ -59,7 +55,7 @@ export async function mountSecurityPage(
   let isReady = false;
   let isBusy = false;
 
-  const link = createReserveEmailLink({ call: own.call, readOwner: async () => readOwner(fetcher, await own.owner()) });
+  const link = createReserveEmailLink({ call: own.call, readOwner: () => readOwner(fetcher) });
   const countdown = createAuthRetryCountdown({
     onTick(seconds) {
       if (seconds > 0) showStatus(`${pauseText}${inSeconds(seconds)}.`);

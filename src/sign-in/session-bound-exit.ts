@@ -27,6 +27,8 @@ export async function sessionBoundExit({
     const session = await readSessions().then(currentSessionId, (error: unknown) => {
       // the session has already ended, so only the device still has to forget the account
       if (statusOf(error) === 401) return expectedSession;
+      // the page has named its account, and another one is signed in
+      if (statusOf(error) === 409) return undefined;
       throw error;
     });
     if (expectedSession && session === expectedSession) return session;
