@@ -13,6 +13,7 @@ const byNumber = {
   ok: true,
   newAccount: true,
   warning: expect.stringMatching(/^На другом устройстве этот аккаунт откроют только PIN или резервная почта/),
+  warningAfterReserve: "",
 };
 
 type World = ReturnType<typeof openTestService>;

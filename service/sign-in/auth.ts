@@ -205,12 +205,12 @@ export function routes(app: Hono<Env>, service: Service): void {
   /** The answer to a registration. It is the same when the page asks again after a lost reply. */
   function welcomed({ opens, nickname, contact }: SignIn): Record<string, unknown> {
     const isTaken = nickname !== null && !one("select 1 from accounts where id = ? and nickname = ?", opens, nickname);
-    const warnings = [
-      isTaken && `Ник @${nickname} уже занят. Выберите другой в профиле.`,
-      isPhone(contact) &&
-        "На другом устройстве этот аккаунт откроют только PIN или резервная почта, одного номера мало. Их можно добавить и позже в разделе «Вход и безопасность».",
-    ].filter(Boolean);
-    return { ok: true, newAccount: true, ...(warnings.length > 0 && { warning: warnings.join(" ") }) };
+    const taken = isTaken ? `Ник @${nickname} уже занят. Выберите другой в профиле.` : "";
+    const alone = isPhone(contact)
+      ? "На другом устройстве этот аккаунт откроют только PIN или резервная почта, одного номера мало. Их можно добавить и позже в разделе «Вход и безопасность»."
+      : "";
+    const warning = [taken, alone].filter(Boolean).join(" ");
+    return { ok: true, newAccount: true, ...(warning && { warning, warningAfterReserve: taken }) };
   }
 
   function createAccount(context: Context, row: SignIn): Record<string, unknown> {

@@ -39,11 +39,14 @@ export function createAccountEntry(options: AccountEntryOptions) {
     },
   });
 
-  async function finish(offersReserve: boolean): Promise<void> {
+  async function finish(offersReserve: boolean, warningAfterReserve = ""): Promise<void> {
     dropCode();
     view.show("none");
-    if (offersReserve)
-      await offerReserveEmail({ call, readOwner: () => readOwner(fetcher), primaryContact: getContact() });
+    if (offersReserve) {
+      const primaryContact = getContact();
+      const reserve = await offerReserveEmail({ call, readOwner: () => readOwner(fetcher), primaryContact });
+      if ("confirmed" in reserve) view.tell(warningAfterReserve);
+    }
     leave("/app");
   }
 
@@ -78,7 +81,7 @@ export function createAccountEntry(options: AccountEntryOptions) {
       }
       if (!answer.ok) throw new Error(notConfirmed);
       view.tell(answer.warning);
-      await finish(isRegistration() || answer.newAccount);
+      await finish(isRegistration() || answer.newAccount, answer.warningAfterReserve);
     },
     async submitPin(): Promise<void> {
       const text = pinCode.value;

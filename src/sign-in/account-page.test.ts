@@ -308,6 +308,29 @@ test("a warning is read before the page goes on", async () => {
   expect(left).toEqual(["/"]);
 });
 
+test("a confirmed reserve address ends the warning about the lack of one", async () => {
+  const replies = [
+    { ok: true, newAccount: true, warning: "Одного номера мало.", warningAfterReserve: "" },
+    { ok: true },
+  ];
+  const { left } = await openPage("/login?new=1", {
+    "/auth/verify": () => Response.json(replies.shift()),
+    "/api/me": { id: "anna" },
+  });
+  choose("email", "anna@b.example");
+  submit().click();
+  await confirm();
+  await expect.poll(() => find(".reserve-offer")).not.toBeNull();
+  find<HTMLInputElement>(".reserve-offer [name=email]").value = "reserve@b.example";
+  for (const box of document.querySelectorAll<HTMLElement>(".reserve-offer [type=checkbox]")) box.click();
+  find(".reserve-offer [name=address] [type=submit]").click();
+  await expect.poll(() => find(".reserve-offer [name=confirmation]").hidden).toBe(false);
+  find<HTMLInputElement>(".reserve-offer [name=code]").value = "12345678";
+  find(".reserve-offer [name=confirmation] [type=submit]").click();
+  await expect.poll(() => left).toEqual(["/account?pin-offer=1"]);
+  expect(text("#status")).toBe("");
+});
+
 test("an old contact fills the form; an eleventh pushes out the oldest", async () => {
   for (let number = 0; number < 11; number += 1) rememberAccount("email", `a${number}@mail.example`);
   rememberAccount("phone", "+79161234567");

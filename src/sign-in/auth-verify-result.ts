@@ -7,6 +7,8 @@ export interface AuthVerifyResult {
   newAccount: boolean;
   /** A text to show before going on. */
   warning: string;
+  /** What is left of it once a reserve address is confirmed. */
+  warningAfterReserve: string;
   /** The account has a PIN; the request for it needs `pinTicket`. */
   pinRequired: boolean;
   pinTicket: string;
@@ -31,6 +33,7 @@ export function readVerifyResult(value: unknown): AuthVerifyResult {
     ok: reply.ok === true,
     newAccount: reply.newAccount === true,
     warning: text("warning"),
+    warningAfterReserve: text("warningAfterReserve" in reply ? "warningAfterReserve" : "warning"),
     pinRequired: reply.pinRequired === true,
     pinTicket: text("pinTicket"),
     accountChoiceRequired: reply.accountChoiceRequired === true,

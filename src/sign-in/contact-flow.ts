@@ -121,7 +121,8 @@ export function createContactFlow({ call, readOwner, storage, leavePage, onLinke
     onLinked?.();
   }
 
-  async function enter({ ok, newAccount, warning }: AuthVerifyResult): Promise<void> {
+  async function enter({ ok, newAccount, warning, warningAfterReserve }: AuthVerifyResult): Promise<void> {
+    let left = warning;
     if (!ok) throw new Error(notConfirmed);
     confirmation.drop();
     if (form.purpose === "link") return showLinked();
@@ -129,16 +130,17 @@ export function createContactFlow({ call, readOwner, storage, leavePage, onLinke
     if (newAccount) {
       part("verify").hidden = true;
       say("status", "");
-      await offerReserveEmail({ call, readOwner, primaryContact: form.contact });
+      const reserve = await offerReserveEmail({ call, readOwner, primaryContact: form.contact });
+      if ("confirmed" in reserve) left = warningAfterReserve;
     }
     const goOn = () => leavePage(part("start").dataset.authMode === "register" ? "/account?pin-offer=1" : "/");
-    if (!warning) return goOn();
+    if (!left) return goOn();
     const button = elementOf(html`<button class="primary" type="button">Продолжить вход</button>`);
     button.onclick = goOn;
     part("verify").hidden = true;
     // the account is open, so nothing is left to choose
     part("authTabs").hidden = true;
-    part("status").replaceChildren(warning, button);
+    part("status").replaceChildren(left, button);
     button.focus();
   }
 
