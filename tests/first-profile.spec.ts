@@ -59,6 +59,21 @@ test("whoever joins from the catalogue is in the conversation", async ({ newcome
   await inChat(page, "Сад и огород");
 });
 
+test("whoever has filled it in in another window is asked for nothing", async ({ newcomer: page, service }) => {
+  await openCatalogue(page);
+  await community(page, "Сад и огород").getByRole("button").last().click();
+  const other = await page.context().newPage();
+  await openApp(other, service);
+  // here the form has come by itself
+  await other.locator("#profileForm [name=nickname]").focus();
+  await fillProfile(other);
+  await expect(other.locator("#notice")).toContainText("Профиль сохранён.");
+  await page.getByRole("button", { name: "Вступить", exact: true }).click();
+  await inChat(page, "Сад и огород");
+  await expect(page.locator("#modal")).toBeHidden();
+  await expect(page.locator("#profileButton")).toHaveText("Борис");
+});
+
 test("an application goes out with its words", async ({ newcomer: page, service }) => {
   await openCatalogue(page);
   await community(page, "Двор на Лесной").getByRole("button").last().click();

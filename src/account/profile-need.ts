@@ -1,45 +1,48 @@
-import type { App } from "../app/app";
-import { createLifetime } from "../kit/lifetime";
-import { messageOf } from "../kit/records";
+import type { App, CurrentAccount } from "../app/app";
+import { announce } from "../kit/announce";
+import { orElse } from "../kit/faults";
+import { onDemand } from "../kit/on-demand";
+import { isRecord, messageOf } from "../kit/records";
+
+/** Looks for a profile that another window has filled in: only the server can tell that there is none. */
+export async function findProfile({ state, api }: Pick<App, "state" | "api">): Promise<boolean> {
+  const { me } = state;
+  const account = await api("me", undefined, me?.id, { serverFirst: true }).catch(orElse(null));
+  if (me && state.me === me && isRecord(account) && account.profile) {
+    state.me = account as unknown as CurrentAccount;
+    announce(window, "quilba-account-context-changed");
+  }
+  return Boolean(state.me?.profile);
+}
 
 /** For actions that need the reader's own profile: opens its form where there is none. */
-export function createProfileNeed({ state, notice, press }: Pick<App, "state" | "notice" | "press">) {
+export function createProfileNeed(app: Pick<App, "state" | "api" | "notice" | "press">) {
+  const { state, notice, press } = app;
   const tellFailure = (error: unknown) => notice(messageOf(error));
-
-  /** Puts the reader to the first field that he was sent here for. */
-  function showMissing(): void {
-    const needed = ["[name=nickname]", "[name=name]", ".territory-city"];
-    const fields = needed.map((field) => document.querySelector<HTMLInputElement>(`#profileForm ${field}`));
-    fields.find((field) => field?.value === "")?.focus();
-  }
-
-  /** Goes on once the profile is saved, unless its form is closed before. */
-  function keepWish(wish: () => Promise<unknown>): void {
-    const dialog = document.querySelector("#profileForm")?.closest("dialog");
-    if (!dialog) return;
-    const life = createLifetime();
-    life.listen(dialog, ["close", "replaced"], () => {
-      if (!state.me?.profile) life.end();
-    });
-    life.listen(window, "quilba-profile-ready", () => {
-      life.end();
-      wish().catch(tellFailure);
-    });
-  }
+  let asking: Promise<void> | undefined;
 
   async function fillIn(wish?: () => Promise<unknown>): Promise<void> {
-    await press({ editProfile: "" });
-    showMissing();
-    if (wish) keepWish(wish);
+    const code = onDemand(import("./profile-wish"));
+    const [{ followProfileForm }] = await Promise.all([code, press({ editProfile: "" })]);
+    followProfileForm(app, wish);
+  }
+
+  async function goOn(wish?: () => Promise<void>): Promise<void> {
+    if (!(await findProfile(app))) {
+      notice("Сначала заполните профиль и город");
+      return fillIn(wish);
+    }
+    // a wish expects that the form has taken the place of what was open
+    document.querySelector<HTMLDialogElement>("#modal")?.close();
+    await wish?.();
   }
 
   /** Where a page beside the app has sent the reader from, because he needs a profile there. */
-  function takeWayBack(): URL | null {
+  function takeWayBack(): string | null {
     const way = new URLSearchParams(location.search).get("after-profile");
-    if (!way) return null;
-    history.replaceState(history.state, "", location.pathname + location.hash);
-    const address = new URL(way, location.origin);
-    return address.origin === location.origin ? address : null;
+    if (way) history.replaceState(history.state, "", location.pathname + location.hash);
+    // anything else could lead to another site
+    return way?.startsWith("/") ? location.origin + way : null;
   }
 
   return {
@@ -54,8 +57,13 @@ export function createProfileNeed({ state, notice, press }: Pick<App, "state" | 
     /** `wish` is what the reader was about to do: it happens after the profile was saved. */
     needProfile(wish?: () => Promise<void>): boolean {
       if (state.me?.profile) return true;
-      fillIn(wish).catch(tellFailure);
-      notice("Сначала заполните профиль и город");
+      // a second press while the first one is on its way must not do everything twice
+      if (!asking)
+        asking = goOn(wish)
+          .catch(tellFailure)
+          .finally(() => {
+            asking = undefined;
+          });
       return false;
     },
   };

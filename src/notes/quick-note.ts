@@ -1,3 +1,4 @@
+import { findProfile } from "../account/profile-need";
 import type { App } from "../app/app";
 import { FieldError } from "../forms/field-error";
 import { createFormRun } from "../forms/form-run";
@@ -107,7 +108,8 @@ function openQuickNote(app: App, owner: string): void {
     const text = body.value.trim();
     if (!text && !file) throw new FieldError("Добавьте текст, аудио или файл.", body);
     const time = readDue();
-    if (file && !app.state.me?.profile) throw new Error("Для вложений сначала заполните профиль.");
+    if (file && !app.state.me?.profile && !(await findProfile(app)))
+      throw new Error("Для вложений сначала заполните профиль.");
     const notebook = await saveNote(text, time, file);
     if (panel.isCurrent()) {
       panel.close();

@@ -306,7 +306,7 @@ test("nothing but the folders is open to somebody without a profile", async () =
   await open("feed");
   state.me = { id: "anna", profile: null };
   await act("a", "like");
-  expect(press).toHaveBeenCalledWith({ editProfile: "" });
+  await vi.waitFor(() => expect(press).toHaveBeenCalledWith({ editProfile: "" }));
   expect(button("a", "like").textContent).toBe("♡ 2");
 });
 
