@@ -19,12 +19,14 @@ test("a profile that another window has filled in isn't asked for; two presses g
   const app = testApp({
     state: testState("anna"),
     api: async (path) => path === "me" && { id: "anna", profile: { name: "Анна" } },
-    press: async (data) => void done.push(...Object.keys(data)),
+    async press() {
+      document.body.innerHTML = '<dialog id="modal" open><form id="profileForm"></form></dialog>';
+    },
     notice: (text) => void done.push(text),
   });
   const { needProfile } = createProfileNeed(app);
   const wish = async () => void done.push("joined");
   expect([needProfile(wish), needProfile(wish)]).toEqual([false, false]);
   await expect.poll(() => done).toEqual(["joined"]);
-  expect(needProfile(wish)).toBe(true);
+  expect([needProfile(wish), document.querySelector("dialog")?.open]).toEqual([true, false]);
 });

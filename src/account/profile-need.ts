@@ -27,14 +27,16 @@ export function createProfileNeed(app: Pick<App, "state" | "api" | "notice" | "p
     followProfileForm(app, wish);
   }
 
+  /** The form is fetched while the server is asked: hardly anybody who comes here has a profile. */
   async function goOn(wish?: () => Promise<void>): Promise<void> {
-    if (!(await findProfile(app))) {
-      notice("Сначала заполните профиль и город");
-      return fillIn(wish);
-    }
-    // a wish expects that the form has taken the place of what was open
+    const finding = findProfile(app).then((isThere) => {
+      if (!isThere) notice("Сначала заполните профиль и город");
+      return isThere;
+    });
+    await fillIn(async () => wish?.());
+    if (!(await finding)) return;
     document.querySelector<HTMLDialogElement>("#modal")?.close();
-    await wish?.();
+    announce(window, "quilba-profile-ready");
   }
 
   /** Where a page beside the app has sent the reader from, because he needs a profile there. */
