@@ -208,6 +208,32 @@ test("a sent listing waits for the line; one that is gone says so", async ({ ann
   await expect(anna.locator("#modal")).toBeHidden();
 });
 
+test("a sent listing doesn't take the place of a form, and opens over the screen that this leads to", async ({
+  anna,
+  boris,
+  network,
+}) => {
+  const id = await boris.offer("Лодка");
+  await anna.context().setOffline(true);
+  await anna.goto(`${network.address}/?listing=${id}#market`);
+  await expect(anna.locator("#notice")).toContainText("Нет связи");
+  await anna.getByLabel("Меню приложения").tap();
+  await anna.locator("#quickNoteButton").tap();
+  const note = anna.locator("#quickNoteForm textarea");
+  await note.fill("Купить жилеты");
+  network.calls.length = 0;
+  await anna.context().setOffline(false);
+  await expect.poll(() => network.calls).toContain("GET /api/listings");
+  await anna.waitForTimeout(500);
+  await expect(note).toHaveValue("Купить жилеты");
+  await anna.getByRole("button", { name: "Сохранить запись" }).tap();
+  await expect(anna.locator("#modal")).toContainText("Лодка");
+  await expect(anna.locator("#main")).toContainText("Купить жилеты");
+  await anna.getByLabel("Комментарий").fill("Вёсла есть?");
+  await anna.getByRole("button", { name: "Опубликовать комментарий" }).tap();
+  await expect(anna.locator(".listing-comments")).toContainText("Вёсла есть?");
+});
+
 test("whoever publishes a job sees it among the others, whatever he had looked for", async ({ anna, network }) => {
   await anna.goto(`${network.address}/app#jobs`);
   await anna.getByLabel("Город поиска").fill("Тверь");

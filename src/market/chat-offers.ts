@@ -37,8 +37,8 @@ async function openOffers(app: App, place: HTMLElement, life: Lifetime): Promise
   const loadPromotions = async () => readListings(await app.api(newest, undefined, owner)).map(promotionOf);
   async function openListing(id: string): Promise<void> {
     await app.route("market");
-    // another section may have been opened while this one was loading
-    if (app.state.route === "market") await app.press({ listing: id });
+    // another section or a form may have been opened while this one was loading
+    if (app.state.route === "market" && !document.querySelector("dialog[open]")) await app.press({ listing: id });
   }
   const rows = await loadPromotions().catch(orElse([]));
   const card = mountChatPromotions({

@@ -53,7 +53,8 @@ async function findListing({ api }: App, owner: string, id: string): Promise<Lis
   return found;
 }
 
-export async function listingDetail(app: App, id: string): Promise<void> {
+/** `isSent`: its link was sent to the reader, and it opens on whatever screen he is. */
+export async function listingDetail(app: App, id: string, { isSent = false } = {}): Promise<void> {
   const { api, notice, state } = app;
   const owner = app.getOwner() ?? "";
   if (!owner) return;
@@ -72,7 +73,7 @@ export async function listingDetail(app: App, id: string): Promise<void> {
     },
   });
   const { route } = state;
-  const isThere = () => state.route === route;
+  const isThere = () => isSent || state.route === route;
   const opened = await openLoadedPanel(app, { title: "Объявление", owner, isThere }, async () => {
     const [listing] = await Promise.all([findListing(app, owner, id), activity.refresh()]);
     return listing;
