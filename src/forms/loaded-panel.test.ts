@@ -14,12 +14,12 @@ beforeEach(() => {
 afterEach(() => dialog.close());
 
 /** Its answer comes when the test says so. */
-function open() {
+function open(isThere = () => true) {
   let [resolve, reject] = [(_: string) => {}, (_: Error) => {}];
   const answer = new Promise<string>((...ends) => {
     [resolve, reject] = ends;
   });
-  return { resolve, reject, opened: openLoadedPanel(app, { title: "Заявки", owner: "anna" }, () => answer) };
+  return { resolve, reject, opened: openLoadedPanel(app, { title: "Заявки", owner: "anna", isThere }, () => answer) };
 }
 const status = () => dialog.querySelector("[role=status]")?.textContent;
 
@@ -53,4 +53,12 @@ test("who has closed the dialog meanwhile isn't called back to it", async () => 
   dialog.close();
   resolve("две заявки");
   expect([await opened, dialog.open]).toEqual([null, false]);
+});
+
+test.each(["resolve", "reject"] as const)("no empty dialog stays over another screen: %s", async (end) => {
+  let isThere = true;
+  const opening = open(() => isThere);
+  isThere = false;
+  opening[end](new Error("Нет сети") as Error & string);
+  expect([await opening.opened, dialog.open]).toEqual([null, false]);
 });

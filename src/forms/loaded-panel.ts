@@ -24,17 +24,16 @@ export async function openLoadedPanel<Data>(
   else waiting.root.append(line);
   try {
     const data = await load();
-    if (!waiting.isCurrent()) {
-      // its reader is on another screen by now
-      if (!title && !waiting.life.ended) waiting.dialog.close();
-      return null;
-    }
-    return { panel: title ? openPanel(app, options) : waiting, data };
+    if (waiting.isCurrent()) return { panel: title ? openPanel(app, options) : waiting, data };
   } catch (error) {
-    if (!waiting.isCurrent()) return null;
-    if (!title) waiting.close();
-    throw error;
+    if (waiting.isCurrent()) {
+      if (!title) waiting.close();
+      throw error;
+    }
   } finally {
     line.remove();
   }
+  // its reader is on another screen by now
+  if (!title && !waiting.life.ended) waiting.dialog.close();
+  return null;
 }
