@@ -19,3 +19,31 @@ test("a text about a listing that is closed by now isn't counted: nobody finds b
   await forms.send("anna");
   expect(await forms.count("anna")).toBe(1);
 });
+
+test("what stands there already isn't counted, though its answer was lost and the service has trimmed it", async () => {
+  const store = openDevice();
+  const drafts = createTextDraftStore(store);
+  const typed = {
+    "listing-reply:boat": { body: "Заберу сегодня ", price: "900.50" },
+    "listing-review:boat": { body: "Всё честно\n", rating: "5" },
+    "listing-review:bike": { rating: "4" },
+    "listing-comment:boat": { body: "Вёсла есть?" },
+    "post-comment:lake": { body: " Красиво" },
+  };
+  for (const [target, form] of Object.entries(typed))
+    await drafts.save("anna", "chat", target, JSON.stringify({ requestId: target, ...form }), target, undefined);
+  const by = (author: string, row: object) => ({ author, ...row });
+  const replies: Record<string, unknown> = {
+    "listing-activity?listing=boat": {
+      replies: [by("anna", { body: "Заберу сегодня", price: 900.5 })],
+      reviews: [by("boris", { body: "Всё честно", rating: 5 })],
+      comments: [{ name: "Анна", body: "Вёсла есть?" }],
+    },
+    "listing-activity?listing=bike": { reviews: [by("anna", { body: "Едет", rating: 3 })] },
+    "posts/comments?post=lake": [{ name: "Анна", body: "Красиво" }],
+  };
+  const forms = createUnfinishedForms(store, async (path) => replies[path] ?? []);
+  await forms.send("anna");
+  // the other two are a review like somebody else's, and a changed rating
+  expect(await forms.count("anna")).toBe(2);
+});

@@ -21,6 +21,17 @@ function contentOf(draft: Record<string, unknown>): Record<string, unknown> {
   }
 }
 
+/** Whether what somebody has typed stands there already: only the answer to it was lost. */
+function standsIn(reply: unknown, owner: string, { requestId: _, ...typed }: Record<string, unknown>): boolean {
+  const rows = (isRecord(reply) ? Object.values(reply) : [reply]).flatMap(recordsOf);
+  const isSame = (stored: unknown, text: unknown) =>
+    typeof stored === "number" ? stored === Number(text) : stored === textOf(text).trim();
+  return rows.some(
+    ({ author = owner, ...row }) =>
+      author === owner && Object.entries(typed).every(([name, text]) => isSame(row[name], text)),
+  );
+}
+
 /**
  * Texts about something that others can take away, by the beginning of their names, and where the service then says 404:
  * nobody finds back to such a text.
@@ -43,15 +54,20 @@ export function createUnfinishedForms(
 ) {
   /** The chat list as the server has just answered it. */
   let inbox: unknown;
-  /** The texts that nobody can find any more. */
-  const lost = new Set<string>();
+  /** The texts that have arrived, and those that nobody can find any more. */
+  const settled = new Set<string>();
 
-  async function findLost(owner: string): Promise<void> {
+  async function findSettled(owner: string): Promise<void> {
     const paths = await store.listSnapshots(owner, "draft/chat/");
     const lookFor = async (path: string) => {
       const [name = "", id = ""] = path.slice("draft/chat/".length).split(":");
-      const isGone = (error: unknown) => statusOf(error) === 404 && lost.add(path);
-      if (answered[name]) await read(`${answered[name]}${encodeURIComponent(id)}`, owner).catch(isGone);
+      if (!answered[name]) return;
+      const draft = (await store.loadSnapshot(owner, path))?.value;
+      const isSettled = await read(`${answered[name]}${encodeURIComponent(id)}`, owner).then(
+        (reply) => isRecord(draft) && standsIn(reply, owner, contentOf(draft)),
+        (error: unknown) => statusOf(error) === 404,
+      );
+      if (isSettled) settled.add(path);
     };
     await Promise.all(paths.map(lookFor));
   }
@@ -59,14 +75,14 @@ export function createUnfinishedForms(
   return {
     /**
      * Asks which drafts the server has. They were sent while they were typed, and the saved chat list is mostly older. And
-     * asks whether what others answer is still there.
+     * asks whether what they answer is still there, or has that answer already.
      */
     async send(owner: string): Promise<void> {
-      await Promise.all([read("inbox", owner).then((reply) => (inbox = reply)), findLost(owner)]);
+      await Promise.all([read("inbox", owner).then((reply) => (inbox = reply)), findSettled(owner)]);
     },
 
     async count(owner: string): Promise<number> {
-      const isCurrent = (path: string) => !path.includes("versions") && !lost.has(path);
+      const isCurrent = (path: string) => !path.includes("versions") && !settled.has(path);
       const families = ["chat/", "group/", "status-reply/", "suggestion"].map((family) => `draft/${family}`);
       const paths = (await Promise.all(families.map((family) => store.listSnapshots(owner, family)))).flat();
       const chats = recordsOf(inbox ?? (await store.loadSnapshot(owner, "/api/inbox"))?.value);
