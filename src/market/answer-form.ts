@@ -52,7 +52,8 @@ export async function forgetAnswer(owner: string, target: string, { body }: { bo
     maxLength: longestDraft,
     read: readAnswer,
     renew: (answer) => answer,
-    isSent: async (answer) => answer.body === body,
+    // the service has trimmed it
+    isSent: async (answer) => answer.body?.trim() === body,
   });
 }
 
@@ -77,6 +78,9 @@ export function bindAnswerForm({ panel, notice, form, target, send, onSent, next
       return { requestId, ...changesOf(drawn, answer) };
     },
     fillForm: (_, answer) => fillForm(form, { ...drawn, ...answer }),
+    // a review whose answer was lost stands in the form by now, without the blanks at its ends
+    isSent: async ({ requestId: _, ...answer }) =>
+      Object.entries(answer).every(([name, text]) => text.trim() === drawn[name]),
     answers: true,
     isCurrent: () => panel.isCurrent() && form.isConnected,
     onSaved: (failure) => failure && notice(messageOf(failure)),

@@ -97,6 +97,12 @@ export async function listingDetail(app: App, id: string, { isSent = false } = {
   const showChange = (apply: (old: ListingActivity) => ListingActivity) =>
     activity.change(apply, async () => undefined);
   const { needProfile } = createProfileNeed(app);
+  /** Sends what somebody says about the listing. */
+  async function sendAnswer(path: string, answer: object): Promise<void> {
+    // the text waits on the device, and stands in the listing that opens again
+    if (!needProfile(() => app.press({ listing: id }))) throw new Error("Сначала заполните профиль и город");
+    await api(path, { ...answer, listing: id }, owner);
+  }
   const bound = new WeakSet<HTMLFormElement>();
   const replyTarget = `listing-reply:${id}`;
 
@@ -112,11 +118,7 @@ export async function listingDetail(app: App, id: string, { isSent = false } = {
         form,
         target: isReply ? replyTarget : `listing-comment:${id}`,
         next: { body: "" },
-        async send(answer) {
-          // the text waits on the device, and stands in the listing that opens again
-          if (!needProfile(() => app.press({ listing: id }))) throw new Error("Сначала заполните профиль и город");
-          return api(isReply ? "listing-reply" : "listing-comment", { ...answer, listing: id }, owner);
-        },
+        send: (answer) => sendAnswer(isReply ? "listing-reply" : "listing-comment", answer),
         async onSent({ body = "", price = "" }) {
           const reply: ListingReply = { id: "", author: owner, name, price: Number(price), body, status: "pending" };
           await showChange((old) =>
@@ -136,7 +138,9 @@ export async function listingDetail(app: App, id: string, { isSent = false } = {
     drawAnswers(root, listing, next, { isOwner, isMarket });
     bindForms();
   });
-  views.push(mountListingReviews({ panel, listing, app, refresh }));
+  views.push(
+    mountListingReviews({ panel, listing, notice, send: (review) => sendAnswer("listing-review", review), refresh }),
+  );
   if (isMarket) {
     const reopen = async () => {
       if (app.getOwner() !== owner) return;

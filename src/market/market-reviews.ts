@@ -1,4 +1,3 @@
-import type { PageApp } from "../app/app";
 import { createChanges } from "../forms/changes";
 import type { Panel } from "../forms/panel";
 import { counted, date } from "../kit/formats";
@@ -62,13 +61,14 @@ function partsOf(activity: ListingActivity, me: string, isOwner: boolean) {
 export interface ListingReviewsOptions {
   panel: Panel;
   listing: Pick<Listing, "id" | "owner">;
-  app: Pick<PageApp, "api" | "notice">;
+  notice: (text: string) => void;
+  send: (review: object) => Promise<void>;
   /** Reads everything again that people have said about the listing. */
   refresh: () => Promise<void>;
 }
 
 /** Puts the reviews at the end of the panel. Answers with a function that shows newer ones; the text in the form stays. */
-export function mountListingReviews({ panel, listing, app: { api, notice }, refresh }: ListingReviewsOptions) {
+export function mountListingReviews({ panel, listing, notice, send, refresh }: ListingReviewsOptions) {
   const { owner: me, root } = panel;
   const section = elementOf(html`<section class="reviews"><h3>Отзывы и оценки</h3><div></div></section>`);
   const list = section.lastElementChild as HTMLElement;
@@ -99,7 +99,7 @@ export function mountListingReviews({ panel, listing, app: { api, notice }, refr
       target: `listing-review:${listing.id}`,
       async send(answer) {
         const { rating, body } = await reviewOf(answer);
-        await api("listing-review", { listing: listing.id, rating: Number(rating), body }, me);
+        await send({ rating: Number(rating), body });
       },
       async onSent() {
         notice("Отзыв сохранён");
