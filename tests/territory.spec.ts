@@ -135,14 +135,19 @@ test("a map that doesn't come says so, holds up nothing, and comes when it is op
   const context = await browser.newContext({ serviceWorkers: "block" });
   const page = await context.newPage();
   await service.signIn(context, "Анна");
-  await context.route("**/leaflet.js", (route) => route.abort());
+  let typed = () => {};
+  const isTyping = new Promise<void>((done) => (typed = done));
+  await context.route("**/leaflet.js", (route) => isTyping.then(() => route.abort()));
   await openCommunityForm(page, service);
   await openMap(page);
+  await city(page).fill("Тверь");
+  typed();
   const failure = page
     .locator("#groupForm")
     .getByText("Карта временно недоступна. Введите город вручную или выберите подсказку.");
   await expect(failure).toBeVisible();
-  await city(page).fill("Тверь");
+  // said in the pause
+  await expect(failure).toHaveAttribute("aria-live", "polite");
   await context.unroute("**/leaflet.js");
   await openMap(page);
   await openMap(page);

@@ -242,6 +242,8 @@ test("a pause that is over is told once, and only of its own contact", async () 
   waits.takeCodeRefusal("x", pauseOf(1_000));
   vi.advanceTimersByTime(1_000);
   expect(line.textContent).toBe(over);
+  // it was said to somebody who is typing
+  line.append("\u200B");
   context.key = "y";
   waits.follow();
   expect(line.textContent).toBe("");

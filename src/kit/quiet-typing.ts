@@ -6,7 +6,7 @@
 const lines = ":is([role=status], output):not([aria-live=off], .unseen)";
 /** Longer than between two letters of somebody who looks for the keys. */
 const pauseMs = 1000;
-/** Only a change is heard. This one can't be seen. */
+/** Only a change is heard. This one can't be seen. Whoever asks what a line says looks at its beginning. */
 const unseenSign = "\u200B";
 
 const wordsOf = (line: HTMLElement): string => line.textContent.replaceAll(unseenSign, "").trim();

@@ -58,7 +58,8 @@ export function createLoginWaits({
     onTick(_, { message }) {
       // written once, because repeating it every second would cover other texts in this line
       if (message && message !== lastMessage) line.textContent = message;
-      else if (!message && lastMessage && line.textContent === lastMessage) line.textContent = "";
+      // a line that was heard may end with a sign that can't be seen
+      else if (!message && lastMessage && line.textContent.startsWith(lastMessage)) line.textContent = "";
       lastMessage = message;
       onChange();
     },

@@ -151,8 +151,8 @@ export function bindTerritory(box: HTMLElement): void {
   box.classList.toggle("has-point", readPoint(box) !== null);
   panel.addEventListener("toggle", () => {
     if (!panel.open) return;
-    // opening the map again makes a new attempt
-    if (line.textContent === mapFailed) showStatus(mapHelp);
+    // opening the map again makes a new attempt; a line that was heard may end with a sign that can't be seen
+    if (line.textContent.startsWith(mapFailed)) showStatus(mapHelp);
     map.open();
     // a profile with several places shows this choice several times
     nearbyChoice.refresh();
