@@ -138,8 +138,9 @@ export function attachSuggestions(field: HTMLInputElement, options: SuggestionsO
     const tell = (line: string, places: readonly TerritoryFeature[] = []) => {
       if (!isCurrent()) return;
       const { activeElement } = document;
+      const isHere = activeElement === field || list.contains(activeElement);
       // suggestions would move what somebody presses who has gone on to another field or button
-      if (activeElement !== field && activeElement?.matches("a, button, input, select, summary, textarea"))
+      if (!isHere && activeElement?.matches("a, button, input, select, summary, textarea"))
         return showStatus("Можно оставить своё название.");
       showStatus(line);
       for (const place of places) offer(labelOf(place), () => choosePlace(place));

@@ -151,6 +151,19 @@ test("suggestions that come late move nothing for whoever has gone on to another
   expect(field("district").getBoundingClientRect().top).toBe(before);
 });
 
+test("they come for whoever has gone on to the list itself", async () => {
+  let answer = (_: object[]): void => undefined;
+  places.Тби = () => new Promise((resolve) => (answer = resolve));
+  const { form, field, type } = open(story());
+  field("city").focus();
+  type("city", "Тби");
+  await expect.poll(() => asked.length).toBe(1);
+  form.querySelector<HTMLElement>(".suggestions button")?.focus();
+  answer([place("Тбилиси", "Грузия", "GE", 44.8, 41.7)]);
+  await expect.poll(() => form.querySelectorAll(".suggestions button").length).toBe(2);
+  expect(document.activeElement?.textContent).toBe("Тбилиси · выбрать без карты");
+});
+
 test("in a search the point goes with the way of searching", async () => {
   places.Соч = async () => [place("Сочи", "Россия", "RU", 39.7, 43.6)];
   const { box, field, type, press, values } = open(search("territory"));
