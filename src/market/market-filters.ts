@@ -59,9 +59,12 @@ export function openMarketFilters({ filters, count, apply }: MarketFiltersOption
   const form = dialog.querySelector("form") as HTMLFormElement;
   const error = form.querySelector(".form-error") as HTMLElement;
   const submit = form.querySelector("[type=submit]") as HTMLButtonElement;
+  const findLeaving = bindDistricts(form);
   const readFilters = (): MarketFilters => ({
     ...filters,
     ...Object.fromEntries([...new FormData(form)].map(([name, value]) => [name, String(value).trim()])),
+    // while another city is being written, its count is without the old district
+    ...Object.fromEntries(findLeaving().map(({ name }) => [name, ""])),
   });
 
   function recount(): void {
@@ -70,7 +73,6 @@ export function openMarketFilters({ filters, count, apply }: MarketFiltersOption
   }
 
   form.oninput = recount;
-  bindDistricts(form);
   recount();
   (form.querySelector(".modal-head > .text-button") as HTMLButtonElement).onclick = () => {
     for (const field of form.elements)

@@ -25,6 +25,11 @@ function open(point: { lat: number; lng: number }) {
   const field = (name: string) => form.querySelector(`[name="${name}"]`) as HTMLInputElement;
   return {
     field,
+    /** Writes like a hand, which a form hears letter by letter. */
+    type(name: string, text: string) {
+      field(name).value = text;
+      field(name).dispatchEvent(new Event("input", { bubbles: true }));
+    },
     write(city: string) {
       field("city").focus();
       field("city").value = city;
@@ -60,4 +65,12 @@ test("another city takes the district away, and the draft hears of it; one that 
   field("district").value = "Центр";
   write("Сочи");
   expect(field("district").value).toBe("Центр");
+});
+
+test("mending the name of the city leaves the district that was written by hand", () => {
+  const { field, type, write } = open(kazan);
+  write("Нижний Новгрод");
+  type("district", "Сормовский район");
+  write("Нижний Новгород");
+  expect(field("district").value).toBe("Сормовский район");
 });
