@@ -94,20 +94,24 @@ test("whoever joins from the search is in the conversation", async ({ newcomer: 
   await inChat(page, "Сад и огород");
 });
 
-test("an answer to a listing waits in it", async ({ newcomer: page }) => {
-  await page.evaluate(() => {
-    location.hash = "market";
+for (const name of ["comment", "review"])
+  test(`a ${name} on a listing waits in it`, async ({ newcomer: page }) => {
+    await page.evaluate(() => {
+      location.hash = "market";
+    });
+    await page.locator("[data-listing]").first().click();
+    const form = page.locator(`#${name}Form`);
+    const text = form.locator("textarea");
+    const stars = form.getByLabel("4 ★");
+    if (name === "review") await stars.check();
+    await text.fill("Быстро ответили");
+    await form.locator("[type=submit]").click();
+    await fillProfile(page);
+    await expect(text).toHaveValue("Быстро ответили", { timeout: 30_000 });
+    if (name === "review") await expect(stars).toBeChecked();
+    await form.locator("[type=submit]").click();
+    await expect(page.locator("#modal .entry", { hasText: "Быстро ответили" })).toBeVisible();
   });
-  await page.locator("[data-listing]").first().click();
-  const comment = page.locator("#commentForm textarea");
-  await comment.fill("Ещё продаёте?");
-  await page.locator("#commentForm [type=submit]").click();
-  await fillProfile(page);
-  await expect(comment).toHaveValue("Ещё продаёте?", { timeout: 30_000 });
-  await page.locator("#commentForm [type=submit]").click();
-  await expect(comment).toHaveValue("");
-  await expect(page.locator("#modal")).toContainText("Ещё продаёте?");
-});
 
 test("the hour at the master is asked about again, and booked", async ({ newcomer: page }) => {
   await page.goto(`${new URL(page.url()).origin}/beauty.html`);

@@ -38,7 +38,7 @@ test("somebody answers with a price although the answer is lost, and the owner c
   await openListing(anna, chair.title);
   const hers = anna.locator("#modal");
   await hers.getByLabel("Комментарий").fill("Какая ширина?");
-  await hers.getByLabel("Ваше предложение").fill("Заберу <i>сегодня</i>");
+  await hers.getByLabel("Ваше предложение").fill("Заберу <i>сегодня</i> ");
   await hers.getByLabel("Цена, ₽").fill("17000.5");
   // it arrives, and nobody hears of it
   network.next("POST /api/listing-reply", "broken answer");
@@ -56,7 +56,13 @@ test("somebody answers with a price although the answer is lost, and the owner c
   await hers.getByRole("button", { name: "Опубликовать комментарий" }).click();
   await expect(hers.locator(".listing-comments .entry")).toContainText("Какая ширина?");
 
-  // the reply whose answer was lost isn't kept as a draft
+  await hers.getByText("4 ★").click();
+  await hers.getByLabel("Ваш отзыв").fill("Быстро ответил\n");
+  network.next("POST /api/listing-review", "broken answer");
+  await hers.getByRole("button", { name: "Опубликовать отзыв" }).click();
+  await expect(hers.locator("#reviewForm .form-error")).toContainText("Нет подтверждения");
+
+  // what has arrived is no draft, though its answer was lost and the service has trimmed it
   await anna.goto(`${network.address}/account`);
   await anna.getByRole("button", { name: "Выйти здесь" }).click();
   await expect(anna.locator(".question")).toContainText("Всё отправлено.");
