@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import type { App, OwnProfile } from "../app/app";
 import { testApp } from "../app/app-testing";
 import { tellFieldRules } from "../forms/field-rules";
+import { html } from "../kit/html";
 import { ApiError, readFailed } from "../kit/request-json";
 import { createModal } from "../shell/modal";
 import { createTextDraftStore } from "../store/draft-store";
@@ -269,6 +270,22 @@ test("a switch of the account while the form is on its way shows no form", async
   answers[0]?.({});
   await expect(opened).rejects.toThrow("Аккаунт изменился. Откройте профиль заново.");
   expect(dialog.open).toBe(false);
+});
+
+test("the form of a newcomer waits until he has ended what he has begun meanwhile", async () => {
+  let answer = (_: unknown) => {};
+  const lists = new Promise((resolve) => {
+    answer = resolve;
+  });
+  const { opened, app } = await open(null, { privacy: () => lists });
+  app.modal("Быстрая запись", html`<form><textarea></textarea></form>`);
+  find<HTMLTextAreaElement>("textarea").value = "Хлеб и соль";
+  answer({ contacts: [] });
+  await new Promise((done) => setTimeout(done, 50));
+  expect(find<HTMLTextAreaElement>("textarea")?.value).toBe("Хлеб и соль");
+  dialog.close();
+  await opened;
+  expect(find("#profileForm")).not.toBeNull();
 });
 
 test("whoever saves before the caption has come loses neither", async () => {

@@ -13,6 +13,7 @@ import { createLifetime } from "../kit/lifetime";
 import { partsOf } from "../kit/parts";
 import { isRecord, messageOf, statusOf, textOf } from "../kit/records";
 import { readFailed } from "../kit/request-json";
+import { untilDialogsClose } from "../kit/until-dialogs-close";
 import { emptyTerritory, readTerritories } from "../territory/profile-territories";
 import { followAdultAge } from "./adult-age";
 import { nameInProfile, type ProfileValues, profileRequest, profileValues, savedProfile } from "./own-profile";
@@ -60,6 +61,8 @@ export async function openProfileForm(options: ProfileFormOptions, wanted = ""):
   const profileOf = (reply: unknown) =>
     isRecord(reply) && reply.id === owner ? (reply as unknown as CurrentAccount).profile : null;
 
+  const standing = () => document.querySelector("dialog[open] h2");
+  const before = standing();
   const paths = ["me", "public-identity", "privacy", "communication-preferences?peer=*"];
   const {
     replies: [account, names, lists, communication],
@@ -74,6 +77,8 @@ export async function openProfileForm(options: ProfileFormOptions, wanted = ""):
   const identity = readIdentity(names);
   const markup = profileForm(profile, names ? identity : null, lists ? readContacts(lists) : null);
   const retry = html`<button class="secondary" type="button" data-edit-profile="${wanted}">Повторить</button>`;
+  // a newcomer's form comes by itself, and on a slow line he has begun something else
+  if (standing() !== before) await forAccount(untilDialogsClose);
   const dialog = app.modal(
     profile.name ? "Мой профиль" : "Знакомство с QUILBA",
     isFresh ? markup : heldForm(markup, retry),

@@ -7,18 +7,11 @@ import type { Lifetime } from "../kit/lifetime";
 import { loadStyle } from "../kit/load-style";
 import { onDemand } from "../kit/on-demand";
 import { messageOf } from "../kit/records";
+import { untilDialogsClose } from "../kit/until-dialogs-close";
 import { readListings } from "../model/listing";
 import { type ListRoute, openListingList } from "./listing-lists";
 import { openMarketPage } from "./market-page";
 import type { Beginning, ListingPageOptions, Listings } from "./offered-listings";
-
-async function untilDialogsClose(): Promise<void> {
-  for (;;) {
-    const dialog = document.querySelector("dialog[open]");
-    if (!dialog) return;
-    await new Promise((closed) => dialog.addEventListener("close", closed, { once: true }));
-  }
-}
 
 /** Returns the function that opens the listing that the address of the page names: somebody was sent its link. */
 function createSentListing(app: App) {
@@ -34,7 +27,6 @@ function createSentListing(app: App) {
     const [{ listingDetail }] = await onDemand(Promise.all([import("./listing-detail"), loadStyle("listing-detail")]));
     if (life.ended || id === taken) return;
     taken = id;
-    // somebody may be writing in the dialog that it opens in
     await untilDialogsClose();
     const address = new URL(location.href);
     address.searchParams.delete("listing");
