@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { hasUnsavedForm } from "../kit/edited-forms";
 import { mountTopicAccessControls } from "./topic-access-controls";
 
 const now = Date.parse("2026-11-03T09:00:00Z");
@@ -12,6 +13,8 @@ let isOpen: boolean;
 let notices: string[];
 /** Settles when the line lets the next requests through. */
 let line: Promise<unknown>;
+/** Settles when a read is answered. */
+let reading: Promise<unknown>;
 let grants: { member: string; expiresAt: number | null; canPublish: boolean }[];
 
 const part = <Kind extends Element = HTMLInputElement>(selector: string) => section.querySelector(selector) as Kind;
@@ -36,7 +39,7 @@ beforeEach(async () => {
   sent = [];
   isOpen = true;
   notices = [];
-  line = Promise.resolve();
+  line = reading = Promise.resolve();
   access = { restricted: false };
   grants = [
     { member: "vera", expiresAt: now + 5 * dayMs, canPublish: true },
@@ -45,7 +48,10 @@ beforeEach(async () => {
   const api = async (path: string, body?: Record<string, unknown>) => {
     // a closed panel begins no request
     if (!isOpen) throw new Error("Аккаунт или переписка изменились");
-    if (!body) return { access, members, grants };
+    if (!body) {
+      await reading;
+      return { access, members, grants };
+    }
     const { group, topic, ...more } = body;
     sent.push([path.replace("/topics/topic-access/", ""), more]);
     await line;
@@ -113,3 +119,24 @@ for (const [outcome, failure, told] of [
     await vi.waitFor(() => expect([access.restricted, notices]).toEqual([!failure, told]));
   });
 }
+
+test("closing asks from a change until it is saved, also while the newest permission is read", async () => {
+  const asks = () => hasUnsavedForm(document);
+  for (const member of ["gleb", "vera"]) choose("member", member);
+  expect(asks()).toBe(false);
+  choose("term", "30");
+  let answer = (): void => undefined;
+  reading = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  part<HTMLButtonElement>("[data-grant]").click();
+  expect([asks(), sent]).toEqual([true, []]);
+  answer();
+  await vi.waitFor(() => expect(status()).toBe("Сохранено"));
+  expect([asks(), sent.length]).toEqual([false, 1]);
+
+  part("[name=restricted]").click();
+  expect(asks()).toBe(true);
+  await press("[data-configure]");
+  expect(asks()).toBe(false);
+});

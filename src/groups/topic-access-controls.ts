@@ -1,5 +1,6 @@
 import { createChanges } from "../forms/changes";
 import { tellWhenLeft } from "../forms/left-form";
+import { isEditedField } from "../kit/edited-forms";
 import { dateWithYear } from "../kit/formats";
 import { elementOf, fill, html } from "../kit/html";
 import { partsOf } from "../kit/parts";
@@ -83,7 +84,11 @@ function content({ restricted, members, grants }: Settings, chosen: string | und
     }<p class="hint" role="status"></p>`;
 }
 
-/** A folded section. The members are loaded when it is opened, because a group may have thousands. */
+/**
+ * A folded section. The members are loaded when it is opened, because a group may have thousands. Its form asks before it is
+ * closed with changes, also while they are saved: a closed panel sends nothing more, and a permission is read before it is
+ * changed.
+ */
 export function mountTopicAccessControls(
   { group, owner, api, isCurrent, notice }: Pick<TopicsPage, "group" | "owner" | "api" | "isCurrent" | "notice">,
   topic: Pick<GroupTopic, "id" | "title">,
@@ -91,9 +96,9 @@ export function mountTopicAccessControls(
 ): HTMLDetailsElement {
   const address = { group: group.id, topic: topic.id };
   const section = elementOf(
-    html`<details><summary>Доступ и срок участия</summary><div class="panel"></div></details>`,
+    html`<details><summary>Доступ и срок участия</summary><form class="panel"></form></details>`,
   ) as HTMLDetailsElement;
-  const root = section.querySelector("div") as HTMLElement;
+  const root = section.querySelector("form") as HTMLFormElement;
   const part = partsOf(root);
   const tellStatus = (text: string) => part("[role=status]").replaceChildren(text);
   const controls = () =>
@@ -129,15 +134,15 @@ export function mountTopicAccessControls(
   const send = (path: string, body: object) => api(`/topics/topic-access/${path}`, { ...address, ...body });
   const member = () => part<HTMLSelectElement>("[name=member]").value;
 
-  const isTicked = () => part<HTMLInputElement>("[name=restricted]").checked;
+  const restriction = () => part<HTMLInputElement>("[name=restricted]");
 
   /** Whoever closes the panel meanwhile believes that the topic is closed to the others. */
   const left = { isCurrent, notice, text: `Нет подтверждения, что доступ к теме «${topic.title}» сохранён.` };
 
   async function saveRestriction(): Promise<void> {
-    const restricted = isTicked();
-    await send("configure", { restricted });
-    if (settings) settings.restricted = restricted;
+    const box = restriction();
+    await send("configure", { restricted: box.checked });
+    box.defaultChecked = box.checked;
   }
 
   /** Sends a change of one member. An owner who has ticked the box before means that, too. */
@@ -147,7 +152,7 @@ export function mountTopicAccessControls(
     // would lose the topic for a moment
     async function changes(): Promise<void> {
       const fields = await body;
-      await Promise.all([send(path, fields), settings?.restricted !== isTicked() && saveRestriction()]);
+      await Promise.all([send(path, fields), isEditedField(restriction()) && saveRestriction()]);
     }
     await tellWhenLeft(changes, left);
     await load(chosen);
@@ -189,9 +194,13 @@ export function mountTopicAccessControls(
   root.onchange = ({ target }) => {
     if (!(target instanceof HTMLSelectElement) || target.name !== "member") return;
     const grant = settings?.grants.find(({ member }) => member === target.value);
+    // whoever only looks at another member has changed nothing
+    for (const option of target.options) option.defaultSelected = option.selected;
     fill(part("[name=term]"), termOptions(grant));
-    part<HTMLInputElement>("[name=canPublish]").checked = grant?.canPublish === true;
+    const box = part<HTMLInputElement>("[name=canPublish]");
+    box.defaultChecked = box.checked = grant?.canPublish === true;
   };
+  root.onsubmit = (event) => event.preventDefault();
   root.onclick = ({ target }) => {
     const button = target instanceof Element ? target.closest("button") : null;
     if (!button) return;
