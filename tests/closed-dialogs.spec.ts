@@ -3,7 +3,10 @@ import type { Page } from "@playwright/test";
 import { expect } from "./service";
 import { post, overBadLine as test } from "./two-people";
 
-/** Anna presses the button and closes the dialog. What doesn't get through is not gone without a word. */
+/**
+ * Anna presses the button and closes the dialog. What doesn't get through is not gone without a word; where closing would
+ * stop it, she is asked.
+ */
 
 const toast = (page: Page) => page.locator("#notice");
 
@@ -98,4 +101,22 @@ test("a publication whose dialog was closed too early is finished from its chann
   await anna.getByRole("button", { name: "Продолжить публикацию" }).click();
   await expect(anna.locator(".bubble", { hasText: "Топим в субботу" })).toHaveCount(1);
   await expect(strip).toBeHidden();
+});
+
+test("a post whose photo is on its way asks before its dialog closes", async ({ anna, network }) => {
+  await anna.evaluate(() => {
+    location.hash = "feed";
+  });
+  await anna.locator("[data-compose-post]").click();
+  await anna.locator("#postForm [type=file]").setInputFiles("src/pages/quilba-icon-192.png");
+  await anna.getByLabel("Текст — по желанию").fill("Ладога");
+  network.delayMs = 1500;
+  await anna.locator("#postForm [type=submit]").click();
+  await anna.waitForTimeout(300);
+  await anna.keyboard.press("Escape");
+  await anna
+    .getByRole("dialog", { name: "Закрыть без сохранения?" })
+    .getByRole("button", { name: "Вернуться" })
+    .click();
+  await expect(anna.locator(".posts")).toContainText("Ладога");
 });

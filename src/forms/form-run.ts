@@ -6,9 +6,10 @@ export type FormRecord = Record<string, FormDataEntryValue>;
 /**
  * Binds the action of a form: one run at a time, a failure stands at its field, in the form's error line, or in a toast.
  * The record holds the last value of each name. `holds` is for a form that closes after its action, or is drawn anew: a
- * letter typed meanwhile would be neither sent nor kept, so it takes none.
+ * letter typed meanwhile would be neither sent nor kept, so it takes none. With `endsWithForm` closing the form stops the
+ * action, and therefore asks first.
  */
-export function createFormRun(notice: (text: string) => void, { holds = false } = {}) {
+export function createFormRun(notice: (text: string) => void, { holds = false, endsWithForm = false } = {}) {
   return (selector: string, action: (fields: FormRecord, form: HTMLFormElement) => Promise<void>): void => {
     const form = document.querySelector<HTMLFormElement>(selector);
     if (!form) throw new Error(`no form ${selector}`);
@@ -22,7 +23,7 @@ export function createFormRun(notice: (text: string) => void, { holds = false } 
       const line = form.querySelector(".form-error:not([role=status])");
       if (submit) submit.disabled = true;
       // closing the screen asks no question about a form that is being sent
-      form.dataset.sending = "";
+      if (!endsWithForm) form.dataset.sending = "";
       if (line) {
         line.textContent = "";
         line.className = "form-error";

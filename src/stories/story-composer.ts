@@ -40,7 +40,8 @@ export function openSection(app: App) {
   const { state, notice, api, getOwner } = app;
   const { needProfile } = createProfileNeed(app);
   const publisher = storyPublisher(app);
-  const formRun = createFormRun(notice);
+  // a closed form uploads no photo and publishes nothing
+  const formRun = createFormRun(notice, { endsWithForm: true });
   const formOf = ({ root }: Panel) => root.querySelector("#postForm") as HTMLFormElement;
 
   async function queueStory(
