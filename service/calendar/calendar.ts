@@ -57,7 +57,7 @@ const dayMs = 86_400_000;
 const longestEventMs = 31 * dayMs;
 
 /** A mistyped year would take the whole calendar until then. */
-export function needShortEvent(start: number, end: number): void {
+function needShortEvent(start: number, end: number): void {
   if (end - start > longestEventMs)
     throw new Refusal(400, "Событие не может длиться дольше месяца. Проверьте год и месяц окончания.");
 }

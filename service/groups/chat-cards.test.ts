@@ -87,6 +87,12 @@ test("a poll is announced once, and counts what people chose last", async () => 
   ]);
 });
 
+test("an event may take months", async () => {
+  const course = event({ endsAt: world.clock.now + 300 * 24 * hour });
+  expect((await make(boris, course)).status).toBe(200);
+  expect(await list(vera, "events")).toMatchObject([{ endsAt: course.endsAt }]);
+});
+
 test("a forwarded event says when and where", async () => {
   await make(boris, event({ startsAt: Date.UTC(2030, 11, 25, 15), endsAt: Date.UTC(2030, 11, 25, 17) }));
   const copy = { action: "forward", scope: "group", target, destinationScope: "group", destination: target };
@@ -144,7 +150,7 @@ test.each([
   ["a blank title", () => event({ title: " " })],
   ["a start that has passed", () => event({ startsAt: world.clock.now })],
   ["no time between start and end", () => event({ endsAt: world.clock.now + hour })],
-  ["a mistyped year of the end", () => event({ endsAt: world.clock.now + 32 * 24 * hour })],
+  ["a mistyped year of the end", () => event({ endsAt: world.clock.now + (2 + 365 * 24) * hour })],
   ["an end that no date can name", () => event({ endsAt: 9e15 })],
   ["no times", () => event({ startsAt: null, endsAt: "завтра" })],
 ])("%s is refused", async (_, card) => {

@@ -2,7 +2,6 @@ import type { Hono } from "hono";
 import { chatEventPrefix, chatEventRule } from "../../src/groups/chat-event-rule";
 import { eventAnswers } from "../../src/model/conversation-cards";
 import { choiceOf, lastTime, textOf } from "../body";
-import { needShortEvent } from "../calendar/calendar";
 import { oneOf } from "../database";
 import { Refusal } from "../refusal";
 import type { Service } from "../service";
@@ -45,6 +44,9 @@ const inMoscow = new Intl.DateTimeFormat("ru", { dateStyle: "long", timeStyle: "
 /** What remains of an event where its card can't come along: in forwarded messages, notes and exports. */
 const announcement = ({ title, starts_at, location }: Event): string =>
   [`${chatEventPrefix}${title}`, `${inMoscow.format(starts_at)} по Москве`, location].filter(Boolean).join("\n");
+
+/** Whoever mistypes the year of the end gets at least one year too much. */
+const longestMs = 365 * 86_400_000;
 
 const timeOf = (value: unknown): number => (Number.isSafeInteger(value) ? Number(value) : 0);
 
@@ -107,7 +109,8 @@ export function routes(app: Hono<Env>, service: Service): void {
       const title = textOf(form.title, 150).trim();
       const [startsAt, endsAt] = [timeOf(form.startsAt), timeOf(form.endsAt)];
       if (!title || startsAt <= now() || endsAt <= startsAt || endsAt > lastTime) throw new Refusal(400, chatEventRule);
-      needShortEvent(startsAt, endsAt);
+      if (endsAt - startsAt > longestMs)
+        throw new Refusal(400, "Мероприятие не может длиться дольше года. Проверьте год окончания.");
       const [location, description] = [textOf(form.location, 500).trim(), textOf(form.description, 2000).trim()];
       const row = { title, starts_at: startsAt, ends_at: endsAt, location, description, cancelled: 0 };
       return { body: announcement(row), row };
