@@ -57,12 +57,13 @@ export function createOffers(page: BeautyPage, onBooked: () => void) {
     card: (service) => serviceCard(service, owner, times.get(service.id)),
   });
 
-  async function readTimes(service: string): Promise<void> {
+  async function readTimes(service: string): Promise<FreeTime[]> {
     // the copy on the device may offer hours that others have taken since
     const path = `beauty/slots?${new URLSearchParams({ service })}`;
-    const reply = await api(path, undefined, owner, { serverFirst: true });
-    times.set(service, readFreeTimes(reply));
+    const free = readFreeTimes(await api(path, undefined, owner, { serverFirst: true }));
+    times.set(service, free);
     if (place?.isConnected) showCards(place, [...services]);
+    return free;
   }
 
   /** Whether a booking without an answer has arrived. Who doesn't learn of it would book a second hour. */
@@ -74,8 +75,9 @@ export function createOffers(page: BeautyPage, onBooked: () => void) {
     );
   }
 
-  async function book({ id: service, owner: master, title, price }: OfferedService, slot: string) {
-    const start = times.get(service)?.find(({ id }) => id === slot)?.start;
+  async function book(offered: OfferedService, slot: string, free = times.get(offered.id)) {
+    const { id: service, owner: master, title, price } = offered;
+    const start = free?.find(({ id }) => id === slot)?.start;
     if (start === undefined) throw new Error("Это время больше недоступно. Выберите другое.");
     const isSure = await ask({
       title: "Подтвердить запись на выбранное время?",
@@ -101,9 +103,10 @@ export function createOffers(page: BeautyPage, onBooked: () => void) {
   async function takeUpHour(service: string, slot: string) {
     changeAddress({ offer: "", hour: "" });
     // the search may look only in the town of the new profile
-    const [found] = await Promise.all([api("beauty/services", undefined, owner), readTimes(service)]);
+    const [found, free] = await Promise.all([api("beauty/services", undefined, owner), readTimes(service)]);
     const offered = readServices(found).find(({ id }) => id === service);
-    return offered && book(offered, slot);
+    // not the hours of the cards: a search that has begun meanwhile forgets those
+    return offered && book(offered, slot, free);
   }
   const { offer, hour } = Object.fromEntries(new URLSearchParams(location.search));
   if (offer && hour) void page.guarded(() => takeUpHour(offer, hour));
