@@ -227,3 +227,22 @@ test("a forum and an invitation are there without a press too many, whatever the
   await boris.context().setOffline(false);
   await expect(boris.getByRole("heading", { name: "Томаты" })).toBeVisible({ timeout: 30_000 });
 });
+
+test("whoever is let in while the app stands behind another window, open at the catalogue, sees it", async ({
+  people: { boris },
+  service,
+}) => {
+  await boris.addInitScript(() => Object.defineProperty(document, "hidden", { configurable: true, value: true }));
+  await boris.evaluate(() => {
+    location.hash = "groups";
+  });
+  await boris.reload();
+  const card = community(boris, "Двор на Лесной").locator("[data-group]");
+  await expect(card).toHaveText("Посмотреть и постучаться");
+  service.change(({ run }) =>
+    run(`insert into members (chat, account) select chats.id, accounts.id from chats, accounts
+         where title = 'Двор на Лесной' and profile ->> 'name' = 'Борис'`),
+  );
+  await boris.evaluate(() => Reflect.deleteProperty(document, "hidden"));
+  await expect(card).toHaveText("Открыть");
+});

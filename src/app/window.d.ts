@@ -44,6 +44,8 @@ interface WindowEventMap {
   "quilba-offline-progress": CustomEvent<import("../offline/offline-preparation").PreparationProgress>;
   /** The review build: its worker has been registered. */
   "quilba-demo-shell-registration": Event;
+  /** The chat list: its first rows for this account are there. They are no news to anybody, so no change is told. */
+  "quilba-inbox-loaded": Event;
   /** The chat list: some rows have changed on the server. Carries these rows as they were and as they are now. */
   "quilba-inbox-changed": CustomEvent<Record<"before" | "after", readonly import("../model/chat-records").InboxRow[]>>;
   /** The account's forms: a new photo, information line or birth date is saved. */

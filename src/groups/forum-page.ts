@@ -229,6 +229,7 @@ export function openForumPage(
     if (row && !life.ended) fill(conversation, wayToConversation(row.unread));
   }
   rows.then(showUnread).catch(unheard);
+  life.listen(window, "quilba-inbox-loaded", () => showUnread(app.state.chats));
   life.listen(window, "quilba-inbox-changed", ({ detail }) => showUnread(detail.after));
   rest.refresh().catch(unheard);
   const forms = createOnceForms(owner, "forum");

@@ -178,7 +178,9 @@ export function openSection(app: App) {
     else openJoinPanel({ app, owner: needOwner(app), needProfile, enter }, group);
   }
 
-  // a new conversation may be a community whose creator has just let this person in
+  // a new conversation may be a community whose creator has just let this person in. An app that begins with the catalogue
+  // reads the chat list later, and a hidden one much later
+  window.addEventListener("quilba-inbox-loaded", catalogue.redraw);
   window.addEventListener("quilba-inbox-changed", ({ detail: { before, after } }) => {
     if (before.length < after.length) catalogue.redraw();
   });

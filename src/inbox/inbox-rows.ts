@@ -100,6 +100,7 @@ export function createInboxRows(
         rows[place] = Object.assign(open, rows[place], { draft, server_draft: rows[place]?.draft });
       }
       state.chats = rows;
+      if (loadedFor !== owner) announce(window, "quilba-inbox-loaded");
       loadedFor = owner;
       return true;
     },
