@@ -168,6 +168,24 @@ test("the browser's Back closes the open form, then leaves the office", async ({
   await expect(page).toHaveURL(/beauty\.html$/);
 });
 
+test("after a save, too, one Back leaves the office", async ({ page, service }) => {
+  await page.goto(`${service.address}/beauty.html`);
+  await openClients(page, service);
+  const length = await page.evaluate(() => history.length);
+  for (const name of ["Вера Ким", "Вера Ли"]) {
+    if (name === "Вера Ким") await openForm(page);
+    else await page.getByRole("button", { name: "Изменить" }).click();
+    await page.getByLabel("Имя").fill(name);
+    await expect.poll(() => page.evaluate(() => history.length)).toBe(length + 1);
+    await saveForm(page);
+    await expect(rows(page)).toHaveText([new RegExp(name)]);
+    await expect(page.locator(".in-reach > details[open]")).toHaveCount(0);
+    await expect.poll(() => page.evaluate(() => history.state)).toBeNull();
+  }
+  await page.evaluate(() => history.back());
+  await expect(page).toHaveURL(/beauty\.html$/);
+});
+
 test("a client whose answer was lost is one client, and a changed text becomes another", async ({ page, service }) => {
   const network = await openFaultyNetwork(service);
   await openClients(page, network);

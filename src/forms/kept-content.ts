@@ -114,6 +114,8 @@ export function createKeptContent(content: HTMLElement, onForm: (form: HTMLFormE
     if (focused instanceof HTMLElement && content.contains(focused)) focused.focus({ preventScroll: true });
     [shown, shownPlace] = [next, place];
     for (const form of added) onForm(form, place);
+    // a form that was closed right before it was drawn anew is no longer there to tell
+    queueMicrotask(followOpenForm);
   };
 }
 
@@ -135,22 +137,32 @@ export function foldOpenForm(): boolean {
   return true;
 }
 
+const step = "open-form";
+let isLeavingStep = false;
+
 /** While a form covers the list, the history has a step for it: the browser's own Back closes the form, not the page. */
+function followOpenForm(): void {
+  const isOpen = findOpenForm() !== null;
+  if (isLeavingStep || isOpen === (history.state === step)) return;
+  if (isOpen) history.pushState(step, "");
+  else {
+    // the form was closed in another way, by a reload, or by a way to another section
+    isLeavingStep = true;
+    history.back();
+  }
+}
+
 export function foldFormWithBack(life: Lifetime): void {
-  const step = "open-form";
-  const hasStep = () => history.state === step;
-  // the form of this step is gone: it was closed by a reload, or by a way to another section
-  const leaveEmptyStep = () => hasStep() && !findOpenForm() && history.back();
   life.listen(
     document,
     "toggle",
-    ({ target }) => {
-      if (!(target instanceof Element && target.matches(coveringForm))) return;
-      if (findOpenForm() && !hasStep()) history.pushState(step, "");
-      else leaveEmptyStep();
-    },
+    ({ target }) => target instanceof Element && target.matches(coveringForm) && followOpenForm(),
     { capture: true },
   );
-  life.listen(window, "popstate", () => (hasStep() ? leaveEmptyStep() : foldOpenForm()));
-  leaveEmptyStep();
+  life.listen(window, "popstate", () => {
+    if (!isLeavingStep && history.state !== step) foldOpenForm();
+    isLeavingStep = false;
+    followOpenForm();
+  });
+  followOpenForm();
 }
