@@ -407,6 +407,9 @@ test("the local review address leaves room for the bars of a phone", async ({ pa
           return [head.y, size.height - bar.y - bar.height];
         })
         .toEqual(room);
+      // the line about the build has its place there, too
+      await expect(page.locator("[data-demo-build]")).toHaveCount(address === review ? 1 : 0);
+      expect(await page.evaluate(() => document.documentElement.scrollHeight)).toBe(size.height);
     }
   }
 });
