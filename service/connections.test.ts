@@ -4,6 +4,8 @@ import { type AddressInfo, connect, type Socket } from "node:net";
 import { setTimeout } from "node:timers/promises";
 import { Hono } from "hono";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { sendingMs } from "../src/kit/deadline";
+import { largestUpload } from "../src/model/largest-files";
 import { keepConnection, listen } from "./connections";
 
 let server: Server;
@@ -100,4 +102,10 @@ test("a refused body is read to its end, and its connection goes on; of many tha
   await Promise.all(endless.map((socket) => socket.destroyed || untilClosed(socket)));
   await setTimeout(50);
   expect(await ask(await refuse(2_000_000), "/")).toBe("200");
+});
+
+test("a page that still sends its file isn't cut off", () => {
+  expect(server.requestTimeout).toBeGreaterThan(sendingMs(largestUpload));
+  // a silent stranger is
+  expect(server.headersTimeout).toBeLessThanOrEqual(60_000);
 });

@@ -79,9 +79,14 @@ export function listen({ fetch, port, mostIdle = 1000 }: Listening, onReady: () 
     if (idle.size > mostIdle) oldest?.destroy();
   }
 
-  // browsers close an idle connection after five minutes at most. When the service closes it first, a request that is
-  // on its way gets lost
-  const server = createServer({ keepAliveTimeout: 360_000 }, async (incoming, outgoing) => {
+  const times = {
+    // browsers close an idle connection after five minutes at most. When the service closes it first, a request that is
+    // on its way gets lost
+    keepAliveTimeout: 360_000,
+    // the largest file needs 17 minutes on the slowest line that pages allow for
+    requestTimeout: 1_200_000,
+  };
+  const server = createServer(times, async (incoming, outgoing) => {
     const { socket } = incoming;
     const before = unanswered.get(socket) ?? 0;
     if (before >= mostUnanswered) {

@@ -1,7 +1,7 @@
 import type { Page } from "@playwright/test";
 import { openFaultyNetwork } from "./faulty-network";
 import { playToEnd } from "./recordings";
-import { test as base, expect, openApp, type TestService } from "./service";
+import { test as base, expect, openApp, type TestService, untilInstalled } from "./service";
 import { fakeSpeech } from "./speech";
 
 /** Anna notes something down in passing, with her phone in her hand. */
@@ -56,7 +56,11 @@ test("what is said becomes a note of its day and minute, with the voice that was
 
   await anna.getByRole("button", { name: "Сохранить голос как аудио" }).click();
   await expect(anna.locator("[data-voice-time]")).toHaveText("Запись 0:01");
+  await untilInstalled(anna);
+  const upload = anna.waitForResponse("**/api/upload");
   await save(anna);
+  // browsers end a worker that sends a large file for more than five minutes
+  expect((await upload).fromServiceWorker()).toBe(false);
   await expect(anna.locator("#notice")).toHaveText("Запись сохранена в блокноте и календаре");
   await expect(anna.locator("#modal")).toBeHidden();
   const text = { title: "Быстрые записи", body: "напомни завтра в 10 позвонить маме", source: "Быстрая запись" };

@@ -1,5 +1,6 @@
 import { sendingMs, withDeadline } from "../kit/deadline";
-import { isId } from "../kit/ids";
+import { reportFault } from "../kit/faults";
+import { isId, uuid } from "../kit/ids";
 import { isRecord } from "../kit/records";
 import { type PublicationKind, publicationKinds } from "../model/publication";
 
@@ -16,17 +17,19 @@ export async function uploadAccountFile(
 ): Promise<string> {
   if (!owner || owner.length > 200) throw new Error("Откройте свой аккаунт перед загрузкой");
   if (purpose !== undefined && !publicationKinds.includes(purpose)) throw new Error("Неверный формат публикации");
-  const headers: Record<string, string> = { "x-quilba-account": owner };
+  // with an id of its own it passes beside the service worker, which browsers end after five minutes
+  const headers: Record<string, string> = { "x-quilba-account": owner, "x-quilba-upload-id": uuid() };
   if (file instanceof File && file.name) headers["x-file-name"] = encodeURIComponent(file.name);
   const address = `/api/upload${purpose ? `?purpose=${encodeURIComponent(purpose)}` : ""}`;
   const send = async (signal: AbortSignal) => {
     const response = await fetch(address, { method: "POST", headers, body: file, signal });
-    const reply: unknown = await response.json().catch(() => {
-      throw unconfirmed();
-    });
-    return { response, reply };
+    return { response, reply: (await response.json()) as unknown };
   };
-  const { response, reply } = await withDeadline(silenceMs + sendingMs(file.size), send, unconfirmed);
+  const sending = withDeadline(silenceMs + sendingMs(file.size), send, unconfirmed);
+  const { response, reply } = await sending.catch((error: unknown) => {
+    reportFault(error);
+    throw unconfirmed();
+  });
   const { id, error }: Record<string, unknown> = isRecord(reply) ? reply : {};
   if (!response.ok) {
     const text = typeof error === "string" && error ? error : "Не удалось загрузить файл";

@@ -1,7 +1,7 @@
 /** The server answers each piece of a file in this time. A line that is silent for longer counts as lost. */
 const longestPieceMs = 30_000;
-/** How long the file of a message may fill the line. */
-const longestFileMs = 15 * 60_000;
+/** How long a file that is sent whole may fill the line. */
+const longestFileMs = 20 * 60_000;
 
 export interface LineStateOptions {
   clock: () => number;
@@ -70,7 +70,7 @@ export function createLineState({ clock, isOnline }: LineStateOptions) {
       noteOutcome(true);
     },
 
-    /** For the whole file of a message, which nobody here waits for either; false when the line is cut off. */
+    /** For a file that is sent whole, and that nobody here waits for either; false when the line is cut off. */
     fileLeaves(): boolean {
       if (isCutOff()) return false;
       fullUntil = clock() + longestFileMs;
