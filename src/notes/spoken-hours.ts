@@ -36,11 +36,13 @@ const afterFive = new Set([
   ...formsOf("", "раз мест человек грамм школ групп комнат палат квартир тонн страниц минут аптек тысяч штук"),
   ...formsOf("", "бутылок чашек пачек ложек точек таблеток упаковок порций рублей слоев домов"),
 ]);
+const year = /^\s*г(?:оду?)?(?!\p{L})/u;
 const measures = /^\s*(?:[%₽]|(?:[гм](?!\.)|гр|кг|л|мл|см|мм|км|шт|тыс|млн|руб)(?!\p{L}))/u;
 
-/** Whether the words behind the number say what it counts: "1.50 литра", "в 5 аптек", "в 2 магазинах". */
+/** Whether the words behind the number say what it counts: "1.50 литра", "в 5 аптек", "в 2 магазинах", "в 2027 году". */
 export function isCounting(number: string, after: string): boolean {
   const word = /^\s*(\p{L}+)/u.exec(after)?.[1] ?? "";
+  if (/^\d{4}$/.test(number) && year.test(after)) return true;
   if (measures.test(after) || /^\p{L}{3,}[ая]х$/u.test(word)) return true;
   if (/\D/.test(number)) return afterTwo.has(word) || afterFive.has(word);
   return (/(?:^|[^1])[234]$/.test(number) ? afterTwo : afterFive).has(word);
@@ -48,33 +50,44 @@ export function isCounting(number: string, after: string): boolean {
 
 /** "в 5 кабинет" may be a room or an hour, and "в 5 школе" is a school. */
 const room =
-  "(?:(?:кабинет|корпус|подъезд|вагон|класс|этаж|дом)е?|ряду?|офисе|зале|отделе|отделении|веке|(?:школ|групп|квартир|палат|комнат|поликлиник|больниц)[уе])(?!\\p{L})";
+  "(?:(?:кабинет|корпус|подъезд|вагон|класс|этаж|дом)е?|ряду?|офисе|зале|отделе|отделении|веке|(?:школ|групп|квартир|палат|комнат|поликлиник|больниц)[уе]|аудитори[ию])(?!\\p{L})";
 const isRoom = new RegExp(`^\\s*${room}`, "u");
 
 const isMonth = new RegExp(`^\\s+(?:числа|${months.join("|")})(?!\\p{L})`, "u");
 const spokenHour =
-  /(?:^|[\s,(])(?:(в|к|до|после|около|с|на|за|через)\s+)?(\d{1,2})(?:-(\d{1,2})|\s+([0-5]\d))?(?!\d|[:/.]\d|-[\p{L}\d])(?:\s*(ч|час(?:а|ов|ам|у)?)(?!\p{L})\.?|(?!\p{L})|(?=утра|дня|вечера|ночи))/gu;
+  /(?:^|[\s,(])(?:(в|к|до|после|около|с|на|за|через)\s+)?(\d{1,2})(?:-(\d{1,2})|(\s*)([0-5]\d))?(?!\d|[:/.]\d|-[\p{L}\d])(?:\s*(ч|час(?:а|ов|ам|у)?)(?!\p{L})\.?|(?!\p{L})|(?=утра|дня|вечера|ночи))/gu;
+
+/** Whether it goes from one day or amount to another: "с 10 до 12 мая", "с 5 до 10 человек". */
+function isOtherRange(after: string): boolean {
+  const [all = "", end = ""] = /^\s+до\s+(\d+)(?:-\p{L}+)?/u.exec(after) ?? [];
+  const rest = after.slice(all.length);
+  return isMonth.test(rest) || isCounting(end, rest);
+}
 
 /** Whether "в 8" and the like is an hour, by the word before the number and by what follows it. */
 function isHour(link: string, said: string, unit: string, after: string, isDated: boolean): boolean {
   const [, part = ""] = /^\s*(утра|дня|вечера|ночи)(?!\p{L})/u.exec(after) ?? [];
   // "на 3 дня" and "2 ночи в отеле" are no hours
   if (part) return unit !== "" || /^[ув]/.test(part) || /^(?:[вкс]|до|после|около)$/.test(link);
+  // "до 1500" is a price
+  if (said.length > 2 && !/^[вк]$/.test(link)) return false;
   if (unit) return /^(?:[вкс]|до)$/.test(link);
   if (/^\s*(?:$|[,;.!?)](?!\d))/.test(after)) return /^(?:[вкс]|до|после|около)$/.test(link);
-  if (link === "с") return /^\s+до\s+\d/.test(after);
+  if (link === "с") return /^\s+до\s+\d/.test(after) && !isOtherRange(after);
   return link === "в" && isDated && !isCounting(said, after) && !isRoom.test(after);
 }
 
 /** `isDated`: the sentence names a day or asks for a reminder, so that a mere "в 10" is an hour as well. */
 export function findHour(text: string, isDated: boolean): SaidTime | undefined {
   for (const match of text.matchAll(spokenHour)) {
-    const [all, link = "", said = "", end, second, unit = ""] = match;
+    const [all, link = "", said = "", end, gap, second, unit = ""] = match;
     const rest = text.slice(match.index + all.length);
     // "в 9 25 декабря", "в 9 15 человек"
-    const isApart = second !== undefined && (isMonth.test(rest) || isCounting(second, rest));
+    const isApart = gap && second && (isMonth.test(rest) || isCounting(second, rest));
     const [minutes, after] = isApart ? [undefined, ` ${second}${rest}`] : [second, rest];
-    if (isHour(link, said, unit, after, isDated))
+    // "в 1830", "в 1500 рублей"
+    const number = gap === "" ? `${said}${second}` : said;
+    if (isHour(link, number, unit, after, isDated))
       return { said, minutes, isRange: end !== undefined, before: text.slice(0, match.index), after };
   }
   return undefined;
