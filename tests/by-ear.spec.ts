@@ -545,7 +545,7 @@ test("whoever goes by keyboard sees the whole ring of the focus", async ({ anna,
   for (const address of ["app#chats", "app#jobs", "app#market", "beauty.html"]) {
     await anna.goto("about:blank");
     await anna.goto(`${service.address}/${address}`);
-    await expect(anna.locator("main button").first()).toBeVisible();
+    await expect(anna.locator("main button").filter({ visible: true }).first()).toBeVisible();
     const cut = new Set<string>();
     for (let step = 0; step < 20; step++) {
       await anna.keyboard.press("Tab");
@@ -553,6 +553,32 @@ test("whoever goes by keyboard sees the whole ring of the focus", async ({ anna,
     }
     expect([...cut].filter(Boolean), address).toEqual([]);
   }
+});
+
+test("after a note from the calendar its topic is in sight, and so is the whole ring of the title", async ({
+  browser,
+  service,
+}) => {
+  const context = await browser.newContext({ viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true });
+  const galina = await service.signIn(context, "Галина");
+  service.change(({ run }) => {
+    for (let n = 0; n < 10; n++) run("insert into notebooks values (?, ?, ?, ?)", `topic-${n}`, galina, `Тема ${n}`, n);
+    run(
+      `insert into notes (id, owner, notebook, body, due_at, created, updated)
+       values ('salt', ?, 'topic-8', 'Купить соль', ?, 1, 1)`,
+      galina,
+      Date.now() + 3_600_000,
+    );
+  });
+  const page = await context.newPage();
+  await openApp(page, service, "#calendar");
+  await page.getByRole("button", { name: "Открыть заметку" }).press("Enter");
+  await expect(page.locator("#noteForm textarea")).toHaveValue("Купить соль");
+  await page.keyboard.press("Escape");
+  await expect(page.getByRole("heading", { name: "Блокнот" })).toBeFocused();
+  expect(await findCutRing(page)).toBe("");
+  await expect(page.getByRole("button", { name: "Тема 8" })).toBeInViewport({ ratio: 1 });
+  await context.close();
 });
 
 test("equal buttons say what they are about", async ({ boris, service }) => {

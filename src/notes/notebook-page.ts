@@ -50,6 +50,8 @@ export function openNotebookPage(app: App, options: NotebookPageOptions) {
   const isCurrent = () => !life.ended && root.isConnected && app.getOwner() === owner;
   let operations: readonly NoteOperation[] = [];
   let drawnTopic = topic();
+  /** The topic whose tab was brought into sight. */
+  let topicInSight: string | null = null;
   let turning: Promise<void> | undefined;
 
   bindFileDownloads(life, notice);
@@ -70,6 +72,9 @@ export function openNotebookPage(app: App, options: NotebookPageOptions) {
     const tab = (notebook: Notebook) => topicTab(notebook, notebook.id === shown);
     patchList(tabs, notebooks, "data-topic", ({ id }) => id, tab);
     for (const tool of root.querySelectorAll<HTMLElement>(".of-topic")) tool.hidden = shown === null;
+    if (shown === topicInSight) return;
+    topicInSight = shown;
+    tabs.querySelector(".active")?.scrollIntoView({ block: "nearest", inline: "nearest" });
   }
 
   function draw(): void {
@@ -83,7 +88,6 @@ export function openNotebookPage(app: App, options: NotebookPageOptions) {
     list.show({ topic: shown ?? (notebooks ? "" : null), view, notes, operations, onlyFavorites });
     if (shown !== drawnTopic) {
       drawnTopic = shown;
-      tabs.querySelector(".active")?.scrollIntoView({ block: "nearest", inline: "nearest" });
       turning = refresh(readNotes);
       turning.catch(unheard);
     }
