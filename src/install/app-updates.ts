@@ -1,4 +1,5 @@
 import type { App } from "../app/app";
+import { unheard } from "../kit/faults";
 import { menuPart } from "../kit/header-menu";
 import { elementOf, html } from "../kit/html";
 import { askDevice, isInsideApp } from "../kit/native-device";
@@ -48,5 +49,5 @@ export function openSection({ notice }: App): void {
   menu?.append(entry);
   offerInstallation(menu);
 
-  if (isInsideApp()) void followPhone();
+  if (isInsideApp()) followPhone().catch(unheard);
 }
