@@ -2,6 +2,7 @@ import { sendingMs, withDeadline } from "../kit/deadline";
 import { reportFault } from "../kit/faults";
 import { isId, uuid } from "../kit/ids";
 import { isRecord } from "../kit/records";
+import { readFailed } from "../kit/request-json";
 import { type PublicationKind, publicationKinds } from "../model/publication";
 
 /** How long the server may be silent after the file could have arrived. */
@@ -22,14 +23,16 @@ export async function uploadAccountFile(
   if (file instanceof File && file.name) headers["x-file-name"] = encodeURIComponent(file.name);
   const address = `/api/upload${purpose ? `?purpose=${encodeURIComponent(purpose)}` : ""}`;
   const send = async (signal: AbortSignal) => {
-    const response = await fetch(address, { method: "POST", headers, body: file, signal });
-    return { response, reply: (await response.json()) as unknown };
+    const response = await fetch(address, { method: "POST", headers, body: file, signal }).catch((error: unknown) => {
+      reportFault(error);
+      throw new Error(readFailed, { cause: error });
+    });
+    const reply: unknown = await response.json().catch(() => {
+      throw unconfirmed();
+    });
+    return { response, reply };
   };
-  const sending = withDeadline(silenceMs + sendingMs(file.size), send, unconfirmed);
-  const { response, reply } = await sending.catch((error: unknown) => {
-    reportFault(error);
-    throw unconfirmed();
-  });
+  const { response, reply } = await withDeadline(silenceMs + sendingMs(file.size), send, unconfirmed);
   const { id, error }: Record<string, unknown> = isRecord(reply) ? reply : {};
   if (!response.ok) {
     const text = typeof error === "string" && error ? error : "Не удалось загрузить файл";
