@@ -47,7 +47,9 @@ test("a repeated message is one message; its id carries no second text, and no f
   }
   expect((await anna.post("/api/thread", { ...form, body: "Другое" })).status).toBe(403);
   const own = (await stranger.post("/api/chats", { peer: anna.account })).body.id;
-  expect((await stranger.post("/api/thread", { ...form, target: own })).status).toBe(403);
+  // her own message hasn't arrived, so her device gives it another id
+  const taken = await stranger.post("/api/thread", { ...form, target: own });
+  expect([taken.status, taken.body.code]).toEqual([403, "id-taken"]);
   expect((await thread(anna)).body.messages.map((one: { body: string }) => one.body)).toEqual(["Привет"]);
 });
 

@@ -171,8 +171,11 @@ export function addMessage(service: Service, account: string, chat: Chat, messag
   if (chat.format === "Канал" && chat.owner !== account) {
     throw new Refusal(403, "В канале публикует только его владелец.");
   }
-  if (one("select 1 from messages where id = ?", message.id)) {
-    throw new Refusal(403, "Сообщение с таким номером уже есть.");
+  const known = one<{ sender: string }>("select sender from messages where id = ?", message.id);
+  if (known) {
+    // the code tells the sender's device that its own message hasn't arrived under this id
+    const code = known.sender === account ? undefined : "id-taken";
+    throw new Refusal(403, "Сообщение с таким номером уже есть.", { code });
   }
   const file = one<{ name: string }>("select name from files where id = ?", media);
   const isVoice = file?.name.startsWith(voiceMessage);

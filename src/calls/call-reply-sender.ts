@@ -36,7 +36,7 @@ const longestDraft = 2 * longestMessage + 1;
 const isAccount = (value: unknown): value is string =>
   typeof value === "string" && /^[A-Za-z0-9_-]{1,200}$/.test(value);
 
-/** The message's id. It is always the same for one call, so that nobody gets two answers to one call. */
+/** It is always the same for one call, so that the queue takes no second answer to it. */
 const replyRevision = async (owner: string, call: string): Promise<string> =>
   `call-reply-${await textDigest(JSON.stringify([owner, call]))}`;
 

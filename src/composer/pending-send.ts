@@ -3,8 +3,8 @@ import { byOpening, type OpenThread } from "../chats/open-thread";
 import { orElse, unheard } from "../kit/faults";
 import { fill, html } from "../kit/html";
 import type { ChatMessage, ThreadPage } from "../model/chat-records";
-import { lastChange } from "../model/draft-revision";
 import type { LegacyOutboxSend, MessageOutbox } from "../outbox/message-outbox";
+import { triedId } from "../outbox/outgoing-message";
 import type { ClaimedDevice } from "../store/device-claim";
 import { captureIdentity } from "../store/device-record";
 import type { ComposerAttachments } from "./composer-attachment";
@@ -63,7 +63,7 @@ export function createPendingSends({ app, device, drafts, attachments, sentDraft
       const { owner, address } = thread;
       const { scope, target } = address;
       const { revision, text } = drafts.get(thread);
-      const sent = lastChange(revision ?? "");
+      const sent = triedId(revision ?? "");
       const file = attachments.parts?.selected(thread);
       // a file that the device has kept may be newer than the draft that a killed page has left there
       const isWhole = file ? file.storage.state !== "saved" : text !== "";

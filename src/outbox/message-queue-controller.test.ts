@@ -3,6 +3,7 @@ import { countTransactions, fillDevice } from "../store/store-testing";
 import { createBackgroundMessageSync } from "./background-message-sync";
 import { keptText } from "./kept-text";
 import { createTestDevice } from "./outbox-testing";
+import { messageId } from "./outgoing-message";
 
 const photo = (bytes = 5000) => new File([new Uint8Array(bytes)], "Ладога.png", { type: "image/png" });
 const filePath = (id: string) => `/api/chat-file?message=${id}&scope=chat&target=anna`;
@@ -108,6 +109,26 @@ describe("a file that the server has lost", () => {
     expect(keptText(error)).toBe("Отказ 410 Отмените отправку: следующие сообщения ждут.");
     expect(server.bodies()).toEqual(["Борису"]);
     expect(server.calls.filter((call) => call === "POST /api/upload")).toHaveLength(2);
+  });
+});
+
+describe("nobody else can stop a message", () => {
+  test.each(["phone_7_desk_2", "call-reply-0f4c"])("by its id, which doesn't follow from %s", async (revision) => {
+    const { write } = await createTestDevice();
+    expect((await write("Привет", { revision })).id).toMatch(/^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/);
+  });
+
+  test("not even where an earlier release had chosen an id that somebody else then took", async () => {
+    const { server, write, sync, entries } = await createTestDevice();
+    await write("Фото с Ладоги", { id: "phone_7", file: photo() });
+    await write("Следом за ним");
+    const place = { scope: "chat", target: "vera", media: null, reply_to: null } as const;
+    server.messages.set("phone_7", { id: "phone_7", sender: "boris", body: "Занято", deleted: 0, ...place });
+    expect(await sync()).toMatchObject({ sent: 2, pending: 0 });
+    expect(server.bodies()).toEqual(["Занято", "Фото с Ладоги", "Следом за ним"]);
+    expect(await entries()).toMatchObject([{ status: "sent" }, { status: "sent" }]);
+    await sync();
+    expect([server.messages.size, server.files.size]).toEqual([3, 1]);
   });
 });
 
@@ -408,7 +429,7 @@ describe("a device without room", () => {
     await store.parkOfflineOwner();
     await store.activateOfflineOwner(owner, undefined, true);
     clearUp = fillDevice();
-    await server.fetcher("/api/message-cancel", { method: "POST", body: JSON.stringify({ id: "draft-a" }) });
+    await server.fetcher("/api/message-cancel", { method: "POST", body: JSON.stringify({ id: messageId("draft-a") }) });
     await expect(write("Привет", { revision: "draft-a" })).rejects.toThrow("Эта отправка отменена");
   });
 

@@ -120,6 +120,7 @@ export function createTestServer(owner: string) {
       case "POST /api/thread": {
         const { id = "", scope = "", target = "", body: text = "", media = null, replyTo = null } = form;
         if (cancelled.has(id)) return json({ ok: true, cancelled: true });
+        if ((messages.get(id)?.sender ?? owner) !== owner) return json({ error: "Занято", code: "id-taken" }, 403);
         const message: ServerMessage = {
           id,
           sender: owner,

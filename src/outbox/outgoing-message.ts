@@ -2,7 +2,6 @@ import { cutText } from "../kit/cut-text";
 import { isId, uuid } from "../kit/ids";
 import { sameData } from "../kit/same-data";
 import type { ChatScope } from "../model/chat-address";
-import { lastChange } from "../model/draft-revision";
 import { longestMessage } from "../model/longest-texts";
 import { fileRecord, SMALL_ATTACHMENT_BYTES } from "../store/kept-file";
 import type { SnapshotGuard } from "../store/offline-store";
@@ -89,14 +88,21 @@ export function checkOutgoing(message: OutgoingMessage): CheckedMessage {
   return { ...checked, file: { name, type, size }, externalFile };
 }
 
+/** The ids under which texts leave this page, by revision. */
+const ids = new Map<string, string>();
+
 /**
  * The id under which the text of this revision goes out: the same at every press, also where nothing could be stored of
- * the one before. Older releases named some revisions in ways that are no id.
+ * the one before. It is random, because an id that others can foresee may be theirs before the message arrives.
  */
 export function messageId(revision: string): string {
-  const id = lastChange(revision);
-  return isId(id) ? id : uuid();
+  const id = ids.get(revision) ?? uuid();
+  ids.set(revision, id);
+  return id;
 }
+
+/** The id under which this page has tried to send the text of this revision. */
+export const triedId = (revision: string): string | undefined => ids.get(revision);
 
 export function newEntry({ id, revision, file }: OutgoingMessage, checked: CheckedMessage): QueuedMessage {
   const known = id ?? messageId(revision);

@@ -1,3 +1,5 @@
+import { uuid } from "../kit/ids";
+import { isRecord } from "../kit/records";
 import type { ChatAddress } from "../model/chat-address";
 import { isCurrentIdentity } from "../store/device-record";
 import { createAcceptedMessages } from "./accepted-messages";
@@ -26,6 +28,12 @@ export interface DrainResult {
  */
 const freshMs = 100;
 
+/**
+ * Whether the id of the message is that of somebody else's. Earlier releases had ids that others could foresee, and
+ * messages may still wait under them.
+ */
+const isIdTaken = (error: unknown): boolean => isRecord(error) && error.code === "id-taken";
+
 export interface QueueDrainOptions {
   store: DeviceStore;
   list: StoredList<QueuedMessage>;
@@ -39,7 +47,7 @@ export interface QueueDrainOptions {
  * run goes on from there.
  */
 export function createQueueDrain({ store, list, locks, files }: QueueDrainOptions) {
-  /** The messages whose file was lost before. Each file is uploaded again once, so that this can't go on for ever. */
+  /** The messages that were renewed, by id. Each is renewed once, so that this can't go on for ever. */
   const renewed = new Set<string>();
 
   /** The next message to send. `held` are the conversations that have to wait. */
@@ -82,15 +90,15 @@ export function createQueueDrain({ store, list, locks, files }: QueueDrainOption
         ),
       );
 
-    /** Has the file of this message uploaded again. Answers false when the device can't do that. */
-    async function renewFile({ id, blobPath }: QueuedMessage): Promise<boolean> {
-      if (!blobPath || renewed.has(id)) return false;
-      renewed.add(id);
+    /** Changes a message that the server couldn't take as it was. Answers false when that has been done before. */
+    async function renew({ id }: QueuedMessage, change: { id: string } | { media: null }): Promise<boolean> {
+      if (renewed.has(id)) return false;
+      renewed.add("id" in change ? change.id : id);
       const isMeant = (now: QueuedMessage) => now.id === id && now.status === "pending";
       await list.update(
         owner,
         epoch,
-        changeEach(isMeant, (now) => ({ ...now, media: null })),
+        changeEach(isMeant, (now) => ({ ...now, ...change })),
       );
       return true;
     }
@@ -112,7 +120,9 @@ export function createQueueDrain({ store, list, locks, files }: QueueDrainOption
         // the failure doesn't count when the message was cancelled meanwhile
         if (entries && entries.find(({ id }) => id === entry.id)?.status !== entry.status) return;
         if (!entries || !holdsConversation(error)) throw error;
-        if (isFileLost(error) && (await renewFile(entry))) return;
+        if (isIdTaken(error) && (await renew(entry, { id: uuid() }))) return;
+        // the file is then uploaded again
+        if (isFileLost(error) && entry.blobPath && (await renew(entry, { media: null }))) return;
         held.push({ entry, error });
       }
     }
