@@ -42,13 +42,14 @@ export function createOutgoingCall(core: CallCore) {
     await peers.peer(job);
     phase(job, "Готовим защищённое соединение…");
     const { localDescription } = await peers.preparePeer(job);
+    // an earlier call that isn't quite over would keep the line busy
+    await core.ends.tellNow();
+    const alone = await core.ends.isAlone(job.owner);
+    // after the last wait: what the user has ended by now must not ring
     if (!active(job) || !localDescription) throw new Error("Аккаунт изменился. Звонок отменён");
     screen.bindCameraSwitch(job);
     const { type, sdp } = localDescription;
     const chat = job.notificationChat && { notification_chat: job.notificationChat };
-    // an earlier call that isn't quite over would keep the line busy
-    await core.ends.tellNow();
-    const alone = await core.ends.isAlone(job.owner);
     const body = { action: "start", peer, mode: job.mode, offer: { type, sdp }, held: true, alone, ...chat };
     const id = await register(job.owner, body);
     if (!id) throw new Error("Сервер не подтвердил вызов. Повторите звонок.");
