@@ -48,6 +48,7 @@ test("they see each other when both want it, go back to the sound, and see each 
   await expect(state(anna)).toHaveText("Ожидаем согласия собеседника на видео…");
   await expect(invitation(boris)).toBeVisible();
   await expectHeard(boris, 587);
+  await expect(screen(boris).getByRole("status").filter({ hasText: "предлагает включить видео" })).toBeAttached();
   expect(await openTracks(boris)).toBe(1);
   // the answer to his request is lost, so it is sent again
   line.next("POST /api/calls", "broken answer");

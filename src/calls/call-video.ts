@@ -1,4 +1,5 @@
 import { elementOf, html } from "../kit/html";
+import { say } from "../kit/say";
 import { serverNow } from "../kit/server-time";
 import type { CallRecord } from "../model/call-records";
 import type { CallContext, CallExtras, CallJob } from "./call-job";
@@ -15,13 +16,15 @@ interface VideoConsentOptions {
   expires: number;
 }
 
+const question = "Собеседник предлагает включить видео";
+
 /**
  * Asks the user for permission to open the camera. Only a press on the visible screen means yes; no answer means no.
  */
 const askForVideo = ({ job, dialog, isCurrent, expires }: VideoConsentOptions): Promise<boolean> =>
   new Promise((resolve) => {
     const panel = elementOf(
-      html`<div class="call-invite" role="group" aria-label="Приглашение в видео"><p>Собеседник предлагает включить видео</p><button class="primary" type="button">Включить видео</button><button class="secondary" type="button">Продолжить аудио</button></div>`,
+      html`<div class="call-invite" role="group" aria-label="Приглашение в видео"><p>${question}</p><button class="primary" type="button">Включить видео</button><button class="secondary" type="button">Продолжить аудио</button></div>`,
     );
     const [yes, no] = panel.querySelectorAll("button");
     const settle = (isWanted: boolean) => {
@@ -36,6 +39,7 @@ const askForVideo = ({ job, dialog, isCurrent, expires }: VideoConsentOptions): 
     if (no) no.onclick = decline;
     job.videoPromptCancel = decline;
     dialog.querySelector(".call-screen-actions")?.before(panel);
+    say(question);
   });
 
 export interface CallVideoOptions extends Pick<CallContext, "api" | "active" | "phase">, Pick<CallExtras, "lease"> {
