@@ -232,6 +232,26 @@ test("but not when it was taken back before", async ({ context, service }) => {
   await expect(page.locator(".bubble")).toHaveCount(1);
 });
 
+test("although its reader has taken its id for a message of his own", async ({ context, service }) => {
+  const { page, target, anna, arrived, asBoris } = await openChat(context, service);
+  await untilInstalled(page);
+  await send(page, "Привет");
+  await expect.poll(arrived).toHaveLength(1);
+  await context.setOffline(true);
+  await sendPhoto(page, anna, target, "Ладога");
+  await send(page, "Ты дома?");
+  await expect(waiting(page)).toHaveCount(2);
+  const bubbles = page.locator(".bubble", { has: waiting(page) });
+  const ids = await bubbles.evaluateAll((all) => all.map((one) => one.dataset.messageId));
+  for (const id of ids) await asBoris("thread", { scope: "chat", target, id, body: "Занято" });
+  await context.setOffline(false);
+  const texts = ["Привет", "Занято", "Занято", "Ладога", "Ты дома?"];
+  await expect.poll(arrived, { timeout: 25_000 }).toEqual(texts);
+  await expect(page.locator(".bubble .message-text")).toHaveText(texts);
+  await expect(waiting(page)).toHaveCount(0);
+  await expect(page.locator(".bubble .message-media")).toHaveCount(1);
+});
+
 test("or never, when its reader has blocked the writer: it can still be found and taken back", async ({
   context,
   service,
