@@ -70,7 +70,7 @@ function createList() {
     needProfile: () => true,
     refreshMessages,
     hasScreen: () => false,
-    readWaiting: async () => waiting,
+    readQueue: async () => waiting,
     lastCalls,
     updateUnreadBadge,
     now: () => time,
@@ -167,6 +167,18 @@ test("a row tells what matters", async () => {
   const heard = page.elementLocator(find(".chat-row"));
   await expect.element(heard).toHaveAccessibleName(/^Мама ?Звук отключён ?Непрочитанных сообщений: 12000$/);
   await expect.element(heard).toHaveAccessibleDescription(/^<b>Пирог<.b> чт ?14:39$/);
+});
+
+test("what has left this device is no draft any more, also when a slow answer still tells of it", async () => {
+  inbox = [row("one", { draft: "Буду в семь", draft_revision: "phone_3", preview: "Ты где?" })];
+  waiting = [queuedMessage({ target: "one", body: "Буду в восемь", revision: "phone_4", status: "sent" })];
+  const list = createList();
+  await list.chats();
+  expect(find("small").textContent).toBe("Ты где?");
+  // the same words once more
+  inbox = [row("one", { draft: "Буду в восемь", draft_revision: "phone_5_phone_4" })];
+  await list.pollInbox();
+  expect(find("small").textContent).toBe("Черновик: Буду в восемь");
 });
 
 test("a poll touches only what changed, and what is being written stays", async () => {
@@ -390,6 +402,7 @@ test("a conversation that the server lists no longer keeps a row while something
     queuedMessage({ id: "m0", target: "one" }),
     entry,
     { ...entry, id: "m2", body: "Ау", status: "cancel_requested" },
+    queuedMessage({ id: "m3", target: "left", status: "sent" }),
   ];
   const list = createList();
   await list.chats();

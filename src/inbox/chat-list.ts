@@ -27,7 +27,7 @@ export interface ChatListOptions {
   /** Brings the open conversation up to date with each poll. */
   refreshMessages: () => Promise<void>;
   hasScreen: (route: string) => boolean;
-  readWaiting: WaitingChatsOptions["readWaiting"];
+  readQueue: WaitingChatsOptions["readQueue"];
   getMissedCalls?: UnreadBadgeOptions["getMissedCalls"];
   lastCalls: {
     /** Reads what the device knows of them. */

@@ -6,31 +6,31 @@ import { changesSince } from "../kit/answer-difference";
 import { orElse, unheard } from "../kit/faults";
 import { type InboxRow, isInboxRow } from "../model/chat-records";
 import { goesOnFrom } from "../model/draft-revision";
-import type { QueuedMessage } from "../outbox/queued-message";
+import { isWaiting, type QueuedMessage } from "../outbox/queued-message";
 
-/** The server keeps a draft until its message arrives. A text that waits on this device is none any more. */
-function withoutSentDrafts(
-  rows: readonly InboxRow[],
-  waiting: readonly Pick<QueuedMessage, "target" | "body" | "revision">[],
-): InboxRow[] {
+/**
+ * The server keeps a draft until its message arrives, and a slow answer may tell of it even later. A text that has left
+ * this device is none any more.
+ */
+function withoutSentDrafts(rows: readonly InboxRow[], queue: readonly QueuedMessage[]): InboxRow[] {
   const isSent = ({ id, draft = "", draft_revision }: InboxRow) =>
-    waiting.some(({ target, body, revision }) => {
-      const isLater = draft_revision && goesOnFrom(revision, draft_revision);
-      return target === id && (isLater || body.trim() === draft.trim());
+    queue.some((message) => {
+      const isLater = draft_revision && goesOnFrom(message.revision, draft_revision);
+      return message.target === id && (isLater || (isWaiting(message) && message.body.trim() === draft.trim()));
     });
   return rows.map((row) => (row.draft && isSent(row) ? { ...row, draft: "" } : row));
 }
 
 export interface InboxRowsOptions {
-  /** The messages that still wait for the server. */
-  readWaiting: (owner: string) => Promise<QueuedMessage[]>;
+  /** The messages that this device hasn't seen in their conversation yet. */
+  readQueue: (owner: string) => Promise<QueuedMessage[]>;
   favorites?: DemoFavoriteChats;
 }
 
 /** The rows of the chat list in `state`, as the server last gave them to this account. */
 export function createInboxRows(
   { api, state, getOwner }: App,
-  { readWaiting, favorites = demoFavoriteChats }: InboxRowsOptions,
+  { readQueue, favorites = demoFavoriteChats }: InboxRowsOptions,
 ) {
   let loadedFor: string | null = null;
   let asked = 0;
@@ -82,7 +82,7 @@ export function createInboxRows(
       const fresh = news.fresh.filter(isInboxRow);
       const after: readonly InboxRow[] = fresh.length === news.fresh.length ? reply : reply.filter(isInboxRow);
       const mayHaveDrafts = (hasDrafts && news.fresh !== reply) || fresh.some((row) => row.draft);
-      const waiting = mayHaveDrafts ? await readWaiting(owner).catch(orElse([])) : [];
+      const queue = mayHaveDrafts ? await readQueue(owner).catch(orElse([])) : [];
       if (owner !== getOwner()) return false;
       // a newer answer was faster
       if (number < shown) return true;
@@ -91,7 +91,7 @@ export function createInboxRows(
       if (loadedFor === owner) setTimeout(() => tellNews(owner, news.stale, fresh).catch(unheard));
       answered = after;
       hasDrafts = mayHaveDrafts;
-      const rows = favorites.apply(owner, waiting.length > 0 ? withoutSentDrafts(after, waiting) : [...after]);
+      const rows = favorites.apply(owner, queue.length > 0 ? withoutSentDrafts(after, queue) : [...after]);
       // the open conversation keeps its row, and what is being written in it is newer than the server's copy
       const open = loadedFor === owner ? ownRow(state.chats, state.chat) : undefined;
       const place = open ? rows.findIndex((row) => row.id === open.id) : -1;

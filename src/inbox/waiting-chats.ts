@@ -5,13 +5,13 @@ import { patchList } from "../kit/keyed-list";
 import { sameData } from "../kit/same-data";
 import { createTickets } from "../kit/ticket";
 import { unnamedAttachment } from "../model/attachment-names";
-import type { QueuedMessage } from "../outbox/queued-message";
+import { isWaiting, type QueuedMessage } from "../outbox/queued-message";
 
 export interface WaitingChatsOptions {
   app: App;
   main: HTMLElement;
-  /** The messages that still wait for the server, in their order. */
-  readWaiting: (owner: string) => Promise<QueuedMessage[]>;
+  /** The messages that this device hasn't seen in their conversation yet, in their order. */
+  readQueue: (owner: string) => Promise<QueuedMessage[]>;
 }
 
 function waitingChatRow({ scope, target, chatName, status, body }: QueuedMessage): Markup {
@@ -27,14 +27,14 @@ function waitingChatRow({ scope, target, chatName, status, body }: QueuedMessage
  * Above the chat list: conversations that the server lists no longer, because one of the two has blocked the other or the
  * group is closed to the writer, while messages for them wait here. Nothing else would show those.
  */
-export function createWaitingChats({ app, main, readWaiting }: WaitingChatsOptions): () => Promise<void> {
+export function createWaitingChats({ app, main, readQueue }: WaitingChatsOptions): () => Promise<void> {
   const reads = createTickets(app.getOwner);
   return async () => {
     const owner = app.getOwner();
     const area = main.querySelector("#waitingChats");
     if (!owner || !area) return;
     const ticket = reads.take();
-    const waiting = await readWaiting(owner);
+    const waiting = (await readQueue(owner)).filter(isWaiting);
     if (!ticket.isCurrent()) return;
     const isListed = (target: string) => app.state.chats.some(({ id }) => id === target);
     const lost = new Map<string, QueuedMessage>();

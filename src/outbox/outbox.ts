@@ -181,8 +181,8 @@ export function createOutbox(options: OutboxOptions) {
       uploadLabel: (id: string) => progress?.largeAttachmentProgressLabel(id) ?? null,
     },
 
-    /** Reads the messages of all conversations that the server doesn't have yet. */
-    readWaiting,
+    /** Reads the messages that this device hasn't seen in their conversation yet. */
+    readQueue: controller.queue.read,
 
     /** The actions of buttons, by their data attribute. */
     actions: {

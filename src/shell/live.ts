@@ -168,7 +168,7 @@ const chatList = createChatList({
   needProfile,
   refreshMessages: conversation.refreshMessages,
   hasScreen: router.hasScreen,
-  readWaiting: outbox.readWaiting,
+  readQueue: outbox.readQueue,
   getMissedCalls: () => missedCalls?.get() ?? null,
   lastCalls,
 });
