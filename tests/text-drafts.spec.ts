@@ -122,6 +122,30 @@ for (const [name, sent] of [
     expect(copyOf(service)).toBe("");
   });
 
+for (const restarts of [1, 6])
+  test(`a text that the phone went on with after restarts (${restarts}) leaves the desk when it is sent`, async ({
+    browser,
+    service,
+  }) => {
+    const { phone, desk } = await openDevices(browser, service);
+    await desk.leave();
+    await phone.field.fill("Куплю");
+    await expect(desk.row).toContainText("Куплю", { timeout: 10_000 });
+    await desk.open();
+    await expect(desk.field).toHaveValue("Куплю");
+    await desk.page.goto("about:blank");
+    for (let start = 1; start <= restarts; start += 1) {
+      await phone.reload();
+      await phone.field.fill(`Куплю ${start}`);
+      await expect.poll(() => copyOf(service)).toBe(`Куплю ${start}`);
+    }
+    await phone.send();
+    await expect.poll(() => copyOf(service)).toBe("");
+    await openApp(desk.page, service);
+    await desk.open();
+    await expect(desk.field).toHaveValue("");
+  });
+
 test("what was changed on the phone since stays there", async ({ browser, service }) => {
   const { phone, desk } = await openDevices(browser, service);
   await desk.leave();

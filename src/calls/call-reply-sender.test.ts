@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { CallRecord } from "../model/call-records";
+import { goesOnFrom } from "../model/draft-revision";
 import { createTestDevice } from "../outbox/outbox-testing";
 import { createTextDraftStore } from "../store/draft-store";
 import { createCallReplySender } from "./call-reply-sender";
@@ -68,12 +69,13 @@ test("what was typed and not sent stands in the draft of the conversation, behin
   const read = () => drafts.read(owner, "chat", "chat-7");
   await sender.keep("Не могу, я в п");
   expect(await read()).toMatchObject({ body: "Не могу, я в п", conflicts: [] });
-  await drafts.save(owner, "chat", "chat-7", "Привет", "typed-since", undefined, "question");
+  await drafts.save(owner, "chat", "chat-7", "Привет", "phone_7_desk_2", undefined, "question");
   await sender.keep("я".repeat(4000));
   const body = `Привет\n${"я".repeat(4000)}`;
   const draft = await read();
   expect(draft).toMatchObject({ body, replyTo: "question", conflicts: [] });
-  // the other devices of the account get it, too
+  // the other devices of the account get it, too, and know that it goes on from what they have
+  expect(["phone_7", "desk_2"].map((seen) => goesOnFrom(draft?.revision ?? "", seen))).toEqual([true, true]);
   const [path, sent] = asked.at(-1) as Sent;
   expect([path, sent]).toEqual([
     "chat-options",

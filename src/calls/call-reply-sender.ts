@@ -2,9 +2,10 @@ import type { Api } from "../app/app";
 import { findMemberChat } from "../contacts/member-chat";
 import { announce } from "../kit/announce";
 import { unheard } from "../kit/faults";
-import { isId, uuid } from "../kit/ids";
+import { isId } from "../kit/ids";
 import { textDigest } from "../kit/text-digest";
 import type { CallRecord } from "../model/call-records";
+import { joinRevisions, newWriter } from "../model/draft-revision";
 import { longestMessage } from "../model/longest-texts";
 import type { MessageQueue } from "../outbox/message-queue";
 import { type IdentityDevice, isCurrentIdentity } from "../store/device-record";
@@ -93,7 +94,7 @@ export function createCallReplySender({ owner, call, api, queue, store, isCurren
       const drafts = createTextDraftStore(store, { maxLength: longestDraft });
       const draft = await drafts.read(owner, "chat", target);
       const body = draft?.body ? `${draft.body}\n${text}` : text;
-      const revision = uuid();
+      const revision = joinRevisions(newWriter(), draft?.revision ?? "");
       await drafts.save(owner, "chat", target, body, revision, undefined, draft?.replyTo);
       announce(window, "quilba-draft-kept");
       await api("chat-options", { scope: "chat", target, action: "draft", value: body, revision }, owner).catch(

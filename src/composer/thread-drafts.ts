@@ -3,11 +3,12 @@ import { byOpening, type OpenThread } from "../chats/open-thread";
 import { orElse, unheard } from "../kit/faults";
 import { isOutOfRoom, messageOf } from "../kit/records";
 import type { InboxRow } from "../model/chat-records";
-import { copiedRevision, createDraftWriter, goesOnFrom } from "../model/draft-revision";
+import { copiedRevision, goesOnFrom } from "../model/draft-revision";
 import { entrust } from "../outbox/entrusted-texts";
 import type { LegacyOutboxSend } from "../outbox/message-outbox";
 import type * as draftStore from "../store/draft-store";
 import { DraftConflictError, type TextDraftView } from "../store/draft-store";
+import { createDraftWriters, type WritersDevice } from "../store/draft-writers";
 import { createDraftServerCopy } from "./draft-server-copy";
 
 export type ThreadDraftStore = Pick<typeof draftStore, "readDraft" | "readNewerDraft" | "saveDraft" | "sentDraft">;
@@ -15,6 +16,7 @@ export type ThreadDraftStore = Pick<typeof draftStore, "readDraft" | "readNewerD
 export interface ThreadDraftsOptions {
   app: App;
   drafts: ThreadDraftStore;
+  device: WritersDevice;
   getRow: (thread: OpenThread) => InboxRow | undefined;
 }
 
@@ -68,8 +70,8 @@ const isReplaced = ({ text, revision }: Pick<ThreadDraft, "text" | "revision">, 
   (text !== there.text || (text !== "" && !goesOnFrom(revision, there.revision)));
 
 /** Saves drafts: on the device with every keystroke, on the server after a pause. */
-export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions) {
-  const nextRevision = createDraftWriter();
+export function createThreadDrafts({ app, drafts, device, getRow }: ThreadDraftsOptions) {
+  const writers = createDraftWriters({ store: device });
   const draftOf = byOpening(
     ({ atOpening }): ThreadDraft => ({
       text: atOpening.draft ?? "",
@@ -85,6 +87,7 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
     }),
   );
   const serverCopy = createDraftServerCopy({ app, getDraft: draftOf });
+  const nextRevision = (thread: OpenThread) => writers.next(thread.owner, draftOf(thread).revision);
 
   function showVersions(thread: OpenThread, hasNewCopy = false): void {
     const strip = thread.pane.querySelector<HTMLElement>(".draft-versions-strip");
@@ -172,7 +175,7 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
   function change(thread: OpenThread): void {
     const draft = draftOf(thread);
     showInRow(getRow(thread), draft.text);
-    draft.revision = nextRevision(draft.revision);
+    draft.revision = nextRevision(thread);
     draft.saved = saveAll(thread);
   }
 
@@ -189,6 +192,18 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
     showVersions(thread);
   }
 
+  /** Reads the draft from the device, without a text that was already sent. */
+  async function takeStored(thread: OpenThread, sent: LegacyOutboxSend | null): Promise<void> {
+    const { owner, address } = thread;
+    const { scope, target } = address;
+    let saved = await drafts.readDraft(owner, scope, target);
+    if (saved && sent?.status === "acknowledged" && sent.revision === saved.revision) {
+      await drafts.sentDraft(owner, scope, target, saved.revision);
+      saved = await drafts.readDraft(owner, scope, target);
+    }
+    if (saved) takeVersion(thread, saved);
+  }
+
   /** Continues with what another device has made of the text. */
   function takeCopy(thread: OpenThread, { text, revision }: ServerDraft): void {
     const { owner, address } = thread;
@@ -196,7 +211,7 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
     const replaced = draft.revision;
     serverCopy.stop(thread);
     draft.text = text;
-    draft.revision = copiedRevision(revision) || nextRevision(replaced);
+    draft.revision = copiedRevision(revision) || nextRevision(thread);
     if (text) {
       draft.saved = save(thread);
       return;
@@ -251,26 +266,20 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
     /** The current draft. Only the functions of this module change it. */
     get: (thread: OpenThread): Readonly<ThreadDraft> => draftOf(thread),
 
-    /**
-     * Reads the draft from the device. The server's remains when there is none, or when another device has gone on from
-     * it. A text that was already sent is not restored.
-     */
+    /** Resolves when this window may write drafts of the account. */
+    prepare: (owner: string): Promise<void> => writers.prepare(owner).catch(unheard),
+
+    /** Finds the draft of the conversation. The server's remains when another device has gone on from that of this one. */
     async restore(thread: OpenThread, row: InboxRow, sent: LegacyOutboxSend | null): Promise<void> {
-      const { owner, address, atOpening } = thread;
-      const { scope, target } = address;
-      let saved = await drafts.readDraft(owner, scope, target);
-      if (saved && sent?.status === "acknowledged" && sent.revision === saved.revision) {
-        await drafts.sentDraft(owner, scope, target, saved.revision);
-        saved = await drafts.readDraft(owner, scope, target);
-      }
-      if (saved) takeVersion(thread, saved);
+      await takeStored(thread, sent);
       const draft = draftOf(thread);
-      const there = serverDraft(atOpening);
+      const there = serverDraft(thread.atOpening);
       if (there) {
         const isNewest = draft.revision !== null && goesOnFrom(draft.revision, there.revision);
         // the revisions of earlier releases don't say what a text goes on from
         const isLonger = there.text !== "" && draft.text.startsWith(there.text);
-        const isFree = !saved?.body && !saved?.replyTo && there.text !== "" && !isNewest;
+        const isEmpty = draft.revision === null || (!draft.text && !draft.reply);
+        const isFree = isEmpty && there.text !== "" && !isNewest;
         if (isFree || isReplaced(draft, there)) takeCopy(thread, there);
         // the server hasn't heard of the last change
         else if ((isNewest || isLonger) && draft.text !== there.text) serverCopy.renew(thread);
@@ -304,7 +313,7 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
     /** Prepares the text for sending. An unchanged text keeps its revision, by which the queue recognises a repeat. */
     toSend(thread: OpenThread, text: string) {
       const draft = draftOf(thread);
-      const revision = draft.text === text && draft.revision ? draft.revision : nextRevision(draft.revision);
+      const revision = draft.text === text && draft.revision ? draft.revision : nextRevision(thread);
       draft.revision = revision;
       draft.text = text;
       return { revision, earlier: revisionsOf(draft).filter((one) => one !== revision), reply: draft.reply };
@@ -326,7 +335,7 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
       draft.writing = [];
       draft.text = "";
       draft.reply = null;
-      draft.revision = nextRevision(revision);
+      draft.revision = nextRevision(thread);
       draft.conflict = false;
       // the message removes the copy on the server
       serverCopy.stop(thread);

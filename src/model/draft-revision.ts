@@ -1,7 +1,10 @@
+import { uuid } from "../kit/ids";
+
 /**
- * A person writes one draft on several devices. Its revision names the last change of each writer (an opening of the
- * app) that is in it, the newest first: "<writer>_<number>_<writer>_<number>". So a device and the server can tell
- * whether one text goes on from another, or whether both were changed apart, however much has been sent since.
+ * A person writes one draft on several devices. Its revision names the last change of each writer (a window of the app;
+ * `draft-writers` of `store/`) that is in it, the newest first: "<writer>_<number>_<writer>_<number>". So a device and
+ * the server can tell whether one text goes on from another, or whether both were changed apart, however much has been
+ * sent since.
  *
  * Between a change and the next one of its writer lie, in this order: its copy on other devices, the empty draft that
  * remains where it was sent, and its end on the server. They are numbered "7-1" to "7-999".
@@ -11,6 +14,8 @@ interface Change {
   writer: string;
   number: number;
 }
+
+const copied = 1;
 
 /** The queue takes no longer ones. Who wrote longest ago is forgotten; his device then keeps its text. */
 const mostCharacters = 100;
@@ -37,10 +42,14 @@ export function lastChange(revision: string): string {
   return number === undefined ? writer : `${writer}_${number}`;
 }
 
+/** A copy holds nothing but the text that was copied. */
+const contentOf = ({ number }: Change): number =>
+  Math.round((number % 1) * 1000) === copied ? Math.floor(number) : number;
+
 /** Whether a text contains everything that has happened to the other one. */
 export function goesOnFrom(revision: string, other: string): boolean {
   const [last] = changesIn(other);
-  return !last || changesIn(revision).some(({ writer, number }) => writer === last.writer && number >= last.number);
+  return !last || changesIn(revision).some(({ writer, number }) => writer === last.writer && number >= contentOf(last));
 }
 
 /** The revision of a text that contains all these. The newest one is the first. */
@@ -58,17 +67,9 @@ function behind(revision: string, part: number): string {
   return last ? joinRevisions(nameOf({ ...last, number: Math.floor(last.number) + part / 1000 }), revision) : "";
 }
 
-export const copiedRevision = (revision: string): string => behind(revision, 1);
+export const copiedRevision = (revision: string): string => behind(revision, copied);
 export const clearedRevision = (revision: string): string => behind(revision, 2 + Math.floor(Math.random() * 997));
 export const endedRevision = (revision: string): string => behind(revision, 999);
 
-/** Gives the changes of one writer their revisions. */
-export function createDraftWriter(): (seen: string | null) => string {
-  const bytes = crypto.getRandomValues(new Uint8Array(14));
-  const writer = Array.from(bytes, (byte) => (byte % 36).toString(36)).join("");
-  let number = 0;
-  return (seen) => {
-    number += 1;
-    return joinRevisions(`${writer}_${number}`, seen ?? "");
-  };
-}
+/** A name for a writer: short, so that a revision has room for several. */
+export const newWriter = (): string => uuid().slice(-10);

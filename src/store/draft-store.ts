@@ -2,7 +2,7 @@ import { type Chain, createChain } from "../kit/chain";
 import { orElse, unheard } from "../kit/faults";
 import { isId, uuid } from "../kit/ids";
 import type { ChatScope } from "../model/chat-address";
-import { clearedRevision, joinRevisions } from "../model/draft-revision";
+import { clearedRevision, joinRevisions, newWriter } from "../model/draft-revision";
 import { longestMessage } from "../model/longest-texts";
 import {
   type DraftPair,
@@ -211,7 +211,7 @@ export function createTextDraftStore(store: DraftDevice = offlineStore, { maxLen
     ): Promise<TextDraftView> {
       const pair = pairOf(scope, target);
       return queue(async () => {
-        const newest = joinRevisions(uuid(), expectedMainRevision, revision);
+        const newest = joinRevisions(newWriter(), expectedMainRevision, revision);
         const version = { revision: newest, writer: uuid(), now: Date.now() };
         const draft = await change(owner, pair, expectedEpoch, restoreStep(revision, expectedMainRevision, version));
         const view = confirmed(draft);

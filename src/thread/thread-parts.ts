@@ -25,6 +25,7 @@ import type { ChatAddress } from "../model/chat-address";
 import type { InboxRow } from "../model/chat-records";
 import { createMessageOutbox, type MessageOutbox } from "../outbox/message-outbox";
 import * as draftStore from "../store/draft-store";
+import type { WritersDevice } from "../store/draft-writers";
 import * as offlineStore from "../store/offline-store";
 import { bindChatContentZoom } from "./chat-content-zoom";
 import { chatScreen } from "./chat-screen";
@@ -65,7 +66,7 @@ export interface ThreadPartsOptions
   receipts?: PageFollowUpOptions["receipts"];
   outbox?: MessageOutbox;
   bookmarks?: ThreadViewStore;
-  device?: AttachmentPartsOptions["device"] & ForwardAttemptStoreOptions["store"];
+  device?: AttachmentPartsOptions["device"] & ForwardAttemptStoreOptions["store"] & WritersDevice;
   drafts?: ThreadDraftStore;
   attachmentStores?: AttachmentPartsOptions["stores"];
 }
@@ -85,7 +86,10 @@ export function createThreadParts(options: ThreadPartsOptions) {
   } = options;
   const getRow = ({ address }: OpenThread) => ownRow(app.state.chats, address.target);
 
-  const drafts = createThreadDrafts({ app, drafts: stored, getRow });
+  const drafts = createThreadDrafts({ app, drafts: stored, device, getRow });
+  const reader = app.getOwner();
+  // this code mostly comes a while before the first conversation is opened, which then needn't wait
+  if (reader) void drafts.prepare(reader);
   const attachments = createComposerAttachments({
     app,
     drafts,
@@ -232,6 +236,7 @@ export function createThreadParts(options: ThreadPartsOptions) {
 
     /** Reads the draft of the conversation. */
     async restore(thread: OpenThread, row: InboxRow): Promise<void> {
+      const prepared = drafts.prepare(thread.owner);
       try {
         await options.clearQueuedDrafts(thread.owner, thread.address).catch(unheard);
         await drafts.restore(thread, row, await pendingSends.read(thread));
@@ -239,6 +244,7 @@ export function createThreadParts(options: ThreadPartsOptions) {
         reportFault(error);
         if (thread.isOpen()) app.notice("Локальное сохранение временно недоступно");
       }
+      await prepared;
     },
 
     /** Draws the screen of the conversation, and makes its buttons and fields work. */
