@@ -39,7 +39,7 @@ test("messages and a photo arrive once, and what has not arrived stays in the fi
   network.closed = "POST /api/thread";
   await field.fill("Буду в семь");
   await press();
-  await expect(anna.getByText("На устройстве нет места, чтобы сохранить написанное")).toBeVisible();
+  await expect(anna.locator("#notice")).toContainText("На устройстве нет места, чтобы сохранить написанное");
   await expect(field).toHaveValue("Буду в семь");
   network.heal();
   await press();
