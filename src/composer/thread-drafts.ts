@@ -87,6 +87,9 @@ export function createThreadDrafts({ app, drafts, device, getRow }: ThreadDrafts
     }),
   );
   const serverCopy = createDraftServerCopy({ app, getDraft: draftOf });
+  /** The drafts that the device had no room for, by conversation: only this page has them. */
+  const unstored = new Map<string, ThreadDraft>();
+  const keyOf = ({ owner, address }: OpenThread) => JSON.stringify([owner, address.target]);
   const nextRevision = (thread: OpenThread) => writers.next(thread.owner, draftOf(thread).revision);
 
   function showVersions(thread: OpenThread, hasNewCopy = false): void {
@@ -137,6 +140,7 @@ export function createThreadDrafts({ app, drafts, device, getRow }: ThreadDrafts
       const saved = await drafts.saveDraft(...place, text, revision ?? "", undefined, reply?.id ?? null, leaving);
       settle();
       draft.isFull = false;
+      unstored.delete(keyOf(thread));
       if (draft.conflict && draft.revision === revision) {
         draft.conflict = false;
         draft.copies = saved.conflicts.length;
@@ -149,6 +153,7 @@ export function createThreadDrafts({ app, drafts, device, getRow }: ThreadDrafts
       // told only once, not at every further keystroke
       const isKnown = isCopied ? draft.conflict : isOutOfRoom(error) && draft.isFull;
       draft.isFull = isOutOfRoom(error);
+      if (draft.isFull) unstored.set(keyOf(thread), draft);
       if (isCopied && draft.revision === revision) {
         draft.conflict = true;
         draft.copies = Math.max(1, draft.copies);
@@ -202,6 +207,22 @@ export function createThreadDrafts({ app, drafts, device, getRow }: ThreadDrafts
       saved = await drafts.readDraft(owner, scope, target);
     }
     if (saved) takeVersion(thread, saved);
+  }
+
+  /**
+   * Continues with what the device had no room for. The draft of another window replaces only an empty one. Answers
+   * false when there is nothing.
+   */
+  async function takeUnstored(thread: OpenThread): Promise<boolean> {
+    const { owner, address } = thread;
+    const kept = unstored.get(keyOf(thread));
+    if (!kept) return false;
+    const isEmpty = () => !kept.text && !kept.reply;
+    const newer = await drafts.readNewerDraft(owner, address.scope, address.target, isEmpty);
+    const draft = Object.assign(draftOf(thread), kept);
+    if (newer) takeVersion(thread, newer);
+    else if (!isEmpty()) draft.saved = saveAll(thread);
+    return true;
   }
 
   /** Continues with what another device has made of the text. */
@@ -271,7 +292,7 @@ export function createThreadDrafts({ app, drafts, device, getRow }: ThreadDrafts
 
     /** Finds the draft of the conversation. The server's remains when another device has gone on from that of this one. */
     async restore(thread: OpenThread, row: InboxRow, sent: LegacyOutboxSend | null): Promise<void> {
-      await takeStored(thread, sent);
+      if (!(await takeUnstored(thread))) await takeStored(thread, sent);
       const draft = draftOf(thread);
       const there = serverDraft(thread.atOpening);
       if (there) {

@@ -1,7 +1,7 @@
 import { deleteDB } from "idb";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
-import type { State } from "../app/app";
+import type { ApiCallOptions, State } from "../app/app";
 import { testApp, testState } from "../app/app-testing";
 import { chatMessage } from "../chats/chat-testing";
 import { attachmentStoresOf } from "../composer/composer-testing";
@@ -52,14 +52,16 @@ function createServer() {
     isWindowed: true,
     /** The device answers, with what it has. */
     isCopy: false,
+    /** The line is slow: whoever doesn't insist gets these messages, which the device has. */
+    old: null as ChatMessage[] | null,
     posts: [] as { path: string; body: unknown }[],
-    async api(path: string, body?: unknown): Promise<unknown> {
+    async api(path: string, body?: unknown, { serverFirst }: ApiCallOptions = {}): Promise<unknown> {
       if (body !== undefined) {
         server.posts.push({ path, body });
         return { ok: true };
       }
       const fields = new URLSearchParams(path.slice("thread?".length));
-      const all = structuredClone(threads[fields.get("target") ?? ""] ?? []);
+      const all = structuredClone((!serverFirst && server.old) || threads[fields.get("target") ?? ""] || []);
       if (server.isWindowed && fields.has("window"))
         return {
           messages: all,
@@ -112,7 +114,7 @@ async function setUp(more: Partial<ConversationOptions> = {}) {
   const told = notices;
   const app = testApp({
     state,
-    api: (path, body) => server.api(path, body),
+    api: (path, body, _, options) => server.api(path, body, options),
     notice: (text) => told.push(text),
   });
   const conversation = createConversation({
@@ -519,9 +521,11 @@ test("a text that a full device could only send at once is a message like any ot
   observer.observe(find("#messages"), { childList: true });
   const press = () => find<HTMLButtonElement>("#sendForm [type=submit]").click();
   for (const text of ["П", "Привет"]) type("#messageInput", text);
+  server.old = several(3);
   press();
   await vi.waitFor(() => expect(find("#messages > :last-child [data-message-menu]")).toBeTruthy());
   expect([texts().at(-1), statusLine(), field().value, gone]).toEqual(["Привет", "", "", []]);
+  server.old = null;
   // each letter finds the device full, and one sentence is enough
   const full = "На устройстве закончилось место. Освободите память и повторите.";
   await vi.waitFor(() => expect(notices).toEqual([full]));
@@ -546,6 +550,44 @@ test("a text that a full device could only send at once is a message like any ot
   await vi.waitFor(() => expect(field().value).toBe("Пока!"));
   await page.refreshMessages();
   expect(find("#attachmentPreview b").textContent).toBe("Поход.jpg");
+});
+
+test("a text that a full device could keep only in part is whole when its conversation opens again", async () => {
+  const page = await setUp({ enqueue: async () => ({ entry: { status: "sent" } }) });
+  const comeBack = async () => {
+    await page.openChat("c2");
+    expect(field().value).toBe("");
+    await page.openChat("c1");
+  };
+  await page.openChat("c1");
+  type("#messageInput", "При");
+  await page.draftSaved();
+  const clearUp = fillDevice();
+  onTestFinished(clearUp);
+  type("#messageInput", "Привет, как дела");
+  page.beginMessageReply(state.messages[1]);
+  await page.draftSaved();
+  await comeBack();
+  expect(field().value).toBe("Привет, как дела");
+  expect(find("#replyComposer").textContent).toContain("сообщение 2");
+  expect(notices).toHaveLength(1);
+
+  find<HTMLButtonElement>("#sendForm [type=submit]").click();
+  await vi.waitFor(() => expect(field().value).toBe(""));
+  await comeBack();
+  expect(field().value).toBe("");
+
+  type("#messageInput", "Отсюда");
+  await page.draftSaved();
+  await page.openChat("c2");
+  clearUp();
+  // somebody has written in another window meanwhile
+  await page.otherWindow.read(me, "chat", "c1");
+  await page.otherWindow.save(me, "chat", "c1", "Из другого окна", "r1");
+  await page.openChat("c1");
+  await page.draftSaved();
+  expect([field().value, (await page.otherWindow.read(me, "chat", "c1"))?.body]).toEqual(["Отсюда", "Из другого окна"]);
+  expect(find(".draft-versions-strip").hidden).toBe(false);
 });
 
 test("a photo that a killed page has left beside the draft of a sent message stays", async () => {

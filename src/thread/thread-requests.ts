@@ -21,8 +21,9 @@ async function readPage(api: Api, thread: OpenThread, fields: Record<string, str
   const history = historyOf(thread);
   const confirmed = history.changes.filter((change) => change.isConfirmed);
   const path = `thread?${new URLSearchParams({ ...address, ...fields })}`;
-  // for a search, saved copies come second, because they may lack messages that are already on the screen
-  const page = readThreadPage(await api(path, undefined, owner, { serverFirst: isSearch(history.wish) }));
+  // copies come second when they may lack messages that are on the screen: in a search, or on a device without room
+  const serverFirst = isSearch(history.wish) || history.leaving.length > 0;
+  const page = readThreadPage(await api(path, undefined, owner, { serverFirst }));
   settleChanges(history, confirmed, page);
   return page;
 }

@@ -15,6 +15,8 @@ interface SeenAnswer {
   tag?: string | null;
   /** Whether the saved copy is this very answer. */
   saving: Saving;
+  /** Whether the answer couldn't be saved, for example on a full device: the copy is then older than what pages show. */
+  isLost?: boolean;
 }
 
 /**
@@ -45,6 +47,8 @@ export function createAnswerTags() {
   return {
     ofCopy: (read: SavedRead, version?: string): string | null => tagOf(find(read), version),
     hasSeen: (read: SavedRead): boolean => isSeen(find(read), read),
+    /** Whether the copy is older than an answer that a page has. */
+    isBehind: (read: SavedRead): boolean => find(read).isLost === true,
     /** Whether the copy takes a difference to the answer that the page has. */
     canGrow: (read: SavedRead): boolean => growingIn(find(read), read) !== null,
 
@@ -70,8 +74,9 @@ export function createAnswerTags() {
         if (status === 304 || (tag !== null && tag === tagOf(answer) && !isPrepared)) return;
         const growing = growingIn(answer, read);
         if (status === differenceStatus && !growing) return;
-        Object.assign(answer, { tag, saving: false } satisfies Partial<SeenAnswer>);
+        Object.assign(answer, { tag, saving: false, isLost: true } satisfies Partial<SeenAnswer>);
         answer.saving = await save(growing);
+        answer.isLost = false;
       });
     },
   };

@@ -233,6 +233,19 @@ test("what was changed on a slow line is seen at once: no copy from before overt
   expect(await ask("/api/inbox")).toMatchObject({ isSaved: true, data: ["Борис", "Вера"] });
 });
 
+test("a copy that a full device couldn't replace overtakes no further answer", async () => {
+  await save("/api/people", ["Борис"]);
+  start({ cachedReadTimeoutMs: 20 });
+  const slowly = () => new Promise<Response>((resolve) => setTimeout(resolve, 100, json(["Вера"])));
+  const full = vi.spyOn(store, "saveSnapshot").mockRejectedValue(new DOMException("full", "QuotaExceededError"));
+  await save("/api/people", ["Вера"]);
+  answer = slowly;
+  expect(await ask("/api/people")).toMatchObject({ isSaved: false, data: ["Вера"] });
+  full.mockRestore();
+  await ask("/api/people");
+  expect(await ask("/api/people")).toMatchObject({ isSaved: true, data: ["Вера"] });
+});
+
 test("an answer that has not changed leaves the copy alone, and the copy says which answer it is", async () => {
   const tagged = (tag: string, data: unknown) => () => Response.json(data, { headers: { etag: tag } });
   const seenBy = (tag: string) => ({ headers: { "if-none-match": tag } });

@@ -316,7 +316,7 @@ export function createOfflineHandlers({
         return reply;
       });
       // the page adds to a history what the user has just done in it, so its old copy does no harm
-      const isOld = copy.isOld && url.pathname !== "/api/thread";
+      const isOld = (copy.isOld && url.pathname !== "/api/thread") || tags.isBehind(read);
       if (!mayOvertake || isOld || offlineMediaPath(url.pathname)) return reading;
 
       let timer: ReturnType<typeof setTimeout> | undefined;
