@@ -1,13 +1,5 @@
 import { expect, test } from "vitest";
-import {
-  clearedRevision,
-  copiedRevision,
-  endedRevision,
-  goesOnFrom,
-  joinRevisions,
-  lastChange,
-  newWriter,
-} from "./draft-revision";
+import { clearedRevision, copiedRevision, endedRevision, goesOnFrom, joinRevisions, newWriter } from "./draft-revision";
 
 test.each([
   ["phone_3", "phone_2", true],
@@ -50,7 +42,7 @@ test.each(["phone_7_desk_2", "6f1c-11"])(
     for (const [place, way] of ways.entries())
       expect(ways.map((other) => goesOnFrom(way, other))).toEqual(ways.map((_, other) => other <= Math.max(place, 1)));
     // each can become a message of its own
-    expect(new Set(ways.map(lastChange)).size).toBe(ways.length);
+    expect(new Set(ways).size).toBe(ways.length);
     expect(goesOnFrom(endedRevision(text), "phone_8")).toBe(false);
   },
 );

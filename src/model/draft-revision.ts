@@ -36,12 +36,6 @@ function nameOf({ writer, number }: Change): string {
   return `${writer}_${whole}${part ? `-${part}` : ""}`;
 }
 
-/** The newest change alone, which is like no other one: the id of the message that this text becomes. */
-export function lastChange(revision: string): string {
-  const [writer = "", number] = revision.split("_");
-  return number === undefined ? writer : `${writer}_${number}`;
-}
-
 /** A copy holds nothing but the text that was copied. */
 const contentOf = ({ number }: Change): number =>
   Math.round((number % 1) * 1000) === copied ? Math.floor(number) : number;
