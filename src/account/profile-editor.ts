@@ -2,6 +2,8 @@ import type { App } from "../app/app";
 import { createOwnPhoto } from "./own-photo";
 import { openProfileForm, type ProfileFormOptions } from "./profile-form";
 
+export { askForProfile, fillInProfile } from "./profile-wish";
+
 export function createProfileEditor(options: ProfileFormOptions) {
   let opening: Promise<void> | null = null;
 

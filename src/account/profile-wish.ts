@@ -1,15 +1,27 @@
-import type { App } from "../app/app";
+import type { App, CurrentAccount } from "../app/app";
+import { announce } from "../kit/announce";
+import { orElse } from "../kit/faults";
 import { createLifetime } from "../kit/lifetime";
-import { messageOf } from "../kit/records";
+import { isRecord, messageOf } from "../kit/records";
 
-/**
- * Puts the reader to the first field of the form of his profile that he was sent there for. `wish` is what he was about to
- * do: it happens once the profile is saved, unless the form is closed before.
- */
-export function followProfileForm(
-  { state, notice }: Pick<App, "state" | "notice">,
-  wish?: () => Promise<unknown>,
-): void {
+/** What happens when somebody wants to do something that needs his profile, and has none. */
+
+type Wish = () => Promise<unknown>;
+
+/** Looks for a profile that another window has filled in: only the server can tell that there is none. */
+export async function findProfile({ state, api }: Pick<App, "state" | "api">): Promise<boolean> {
+  const { me } = state;
+  const account = await api("me", undefined, me?.id, { serverFirst: true }).catch(orElse(null));
+  if (me && state.me === me && isRecord(account) && account.profile) {
+    state.me = account as unknown as CurrentAccount;
+    announce(window, "quilba-account-context-changed");
+  }
+  return Boolean(state.me?.profile);
+}
+
+/** Opens the form at the first field that is missing. The wish comes true once it is saved, unless it is closed before. */
+export async function fillInProfile({ state, notice, press }: Pick<App, "state" | "notice" | "press">, wish?: Wish) {
+  await press({ editProfile: "" });
   const form = document.querySelector("#profileForm");
   const needed = ["[name=nickname]", "[name=name]", ".territory-city"];
   const fields = needed.map((field) => form?.querySelector<HTMLInputElement>(field));
@@ -24,4 +36,16 @@ export function followProfileForm(
     life.end();
     wish().catch((error: unknown) => notice(messageOf(error)));
   });
+}
+
+/** The same for whoever may have a profile by now. The form comes meanwhile: hardly anybody has one. */
+export async function askForProfile(app: Pick<App, "state" | "api" | "notice" | "press">, wish?: Wish): Promise<void> {
+  const finding = findProfile(app).then((isThere) => {
+    if (!isThere) app.notice("Сначала заполните профиль и город");
+    return isThere;
+  });
+  await fillInProfile(app, wish);
+  if (!(await finding)) return;
+  document.querySelector<HTMLDialogElement>("#modal")?.close();
+  announce(window, "quilba-profile-ready");
 }

@@ -1,4 +1,4 @@
-import { findProfile } from "../account/profile-need";
+import { findProfile } from "../account/profile-wish";
 import type { App } from "../app/app";
 import { FieldError } from "../forms/field-error";
 import { createFormRun } from "../forms/form-run";
