@@ -196,3 +196,16 @@ test("what was taken back after a lost answer comes back as it stood in the form
   later.button("Восстановить")?.click();
   await vi.waitFor(() => expect([later.field.value, later.phone.value]).toEqual(["Вера", "11-22"]));
 });
+
+test("what was taken back is kept, also when the window has seen that the first text had arrived", async () => {
+  const first = openForm(client(1));
+  await first.type("Вера Ким");
+  await first.binding.prepare();
+  const arrived = { ...client(2), payload: { name: "Вера Ким", phone: "" } };
+  await first.binding.follow(arrived);
+  await first.type("Вера");
+
+  const later = openForm(arrived);
+  await vi.waitFor(() => expect(later.status()).toBe(restored));
+  expect(later.field.value).toBe("Вера");
+});

@@ -1,6 +1,6 @@
 import { changesOf, stillShown } from "../forms/changes";
 import { bindDraft } from "../forms/draft-binding";
-import { type FormFields, fillFields, readFields, wordsOf } from "../forms/form-fields";
+import { drawFields, type FormFields, fillFields, readFields, wordsOf } from "../forms/form-fields";
 import { needChoice } from "../forms/long-choices";
 import { type Chain, createChain } from "../kit/chain";
 import { ask } from "../kit/dialogs";
@@ -213,8 +213,11 @@ function bindForm(
     /** The record has changed, and what is new in it comes from this very form. */
     async follow(record: CrmRecord): Promise<void> {
       context = { ...context, prior: record };
-      shown = { ...shown, ...fieldsOfPayload(record.payload) };
+      const fields = fieldsOfPayload(record.payload);
+      shown = { ...shown, ...fields };
       certain = shown;
+      // what was taken back meanwhile is a change of the record as it is now
+      drawFields(form, fields);
       draft.edited();
       await draft.keep();
     },
