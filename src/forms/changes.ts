@@ -71,11 +71,12 @@ export function changedList<Item>(
  * that this answers with, which says what to send. Once a save is confirmed, begin anew with what the form then shows.
  *
  * Without an answer nobody knows whether the record holds what was sent, and the server may have sorted, trimmed or completed
- * it. So all that has gone out goes out again, one state of the form after the other, and the last one stands.
+ * it. So all that has gone out goes out again, one state of the form after the other, and the last one stands. A refusal is
+ * an answer: `refused` lets go of what that save has sent.
  */
 export function createChanges<Values extends object>(shown: Readonly<Values>, nameOf?: NameOf<unknown>) {
   const states = [shown];
-  return <Newest extends Values>(newest: Readonly<Newest>, now: Readonly<Values>): Newest => {
+  const overNewest = <Newest extends Values>(newest: Readonly<Newest>, now: Readonly<Values>): Newest => {
     states.push(now);
     const next: Values = { ...newest };
     for (const [index, state] of states.slice(1).entries()) {
@@ -88,4 +89,5 @@ export function createChanges<Values extends object>(shown: Readonly<Values>, na
     }
     return next as Newest;
   };
+  return Object.assign(overNewest, { refused: () => void states.pop() });
 }

@@ -164,6 +164,39 @@ test("after a lost answer the own words stand there as the server writes them, a
   expect(sent[2]).toMatchObject({ title: "Студия с балконом ", expected: { title: "Студия с балконом" } });
 });
 
+test("whoever gives up the field that another window has changed can save the others", async () => {
+  const stored = { ...flat };
+  await open(stored);
+  Object.assign(stored, { title: "Комната" });
+  find('[name="title"]').value = "Студия с балконом";
+  answer = () => Promise.reject(new ApiError("Объявление уже изменено в другом окне.", 409));
+  save();
+  await vi.waitFor(() => expect(error()).toBe("Объявление уже изменено в другом окне."));
+  find('[name="title"]').value = flat.title;
+  find('[name="price"]').value = "1200";
+  save();
+  await vi.waitFor(() => expect(sent).toHaveLength(2));
+  expect(sent[1]).toMatchObject({ title: "Комната", price: "1200", expected: { title: "Комната", price: 1000.5 } });
+});
+
+test("a first save that arrives late, between the reading and the second one, blocks no third", async () => {
+  const stored = { ...flat };
+  await open(stored);
+  find('[name="title"]').value = "Студия с балконом ";
+  answer = () => Promise.reject(new TypeError("Failed to fetch"));
+  save();
+  await vi.waitFor(() => expect(error()).not.toBe(""));
+  answer = () => {
+    Object.assign(stored, { title: "Студия с балконом" });
+    return Promise.reject(new ApiError("Объявление уже изменено в другом окне.", 409));
+  };
+  save();
+  await vi.waitFor(() => expect(error()).toBe("Объявление уже изменено в другом окне."));
+  save();
+  await vi.waitFor(() => expect(sent).toHaveLength(3));
+  expect(sent[2]).toMatchObject({ title: "Студия с балконом ", expected: { title: "Студия с балконом" } });
+});
+
 test("an old copy can be read, and changed when the server answers again", async () => {
   isOnline = false;
   await open(flat);

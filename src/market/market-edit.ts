@@ -98,16 +98,20 @@ export async function editMarketListing(app: PageApp, options: ListingEditOption
     if (issue) throw new Error(issue);
     const newest = editable(findIn(await readFresh(path, owner, { fetcher })));
     // it has arrived, and stands there as the server writes it
-    if (unanswered && !sameData(unanswered, newest)) known = newest;
+    if (unanswered && !sameData(unanswered, newest)) [known, unanswered] = [newest, null];
     const next = changesIn(newest, now);
     // the server refuses the change when another window has changed the same field
     const expected = Object.fromEntries(
       Object.entries(newest).map(([name, value]) => [name, sameData(next[name], value) ? value : known[name]]),
     );
+    const earlier = unanswered;
     unanswered = newest;
     const edit = { ...next, id: before.id, expected: { ...expected, price: Number(expected.price) } };
     const reply = await app.api("listings/edit", edit, owner).catch((error: unknown) => {
-      if (statusOf(error) === 409) unanswered = null;
+      if (statusOf(error) >= 400 && statusOf(error) < 500) {
+        unanswered = earlier;
+        changesIn.refused();
+      }
       throw error;
     });
     const merge = (row: Listing) => (row.id === before.id && isRecord(reply) ? { ...row, ...reply } : row);
