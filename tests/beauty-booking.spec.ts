@@ -167,6 +167,38 @@ test("a review that is being written stays when the network returns and when one
   await expect(page.locator(".booking")).toContainText("Держится четвёртую неделю");
 });
 
+test("a photo that was taken back after a try without an answer isn't shown to the master", async ({
+  browser,
+  service,
+}) => {
+  const network = await openFaultyNetwork(service);
+  const { page, account } = await openBooking(browser, service, "Анна", network.address);
+  service.change(({ run }) =>
+    run(
+      `insert into beauty_visits (id, slot, service, client, master, start, "end", price, status)
+       select 'visit-of-' || id, id, service, ?, owner, 1000, 2000, 2200, 'completed' from beauty_slots limit 2`,
+      account,
+    ),
+  );
+  await tab(page, "Мои записи");
+  // the first try may have arrived or not
+  for (const fault of ["outage", "broken answer"] as const) {
+    await page.getByRole("button", { name: "Оставить отзыв" }).first().click();
+    await page.locator("#reviewForm textarea").fill("Держится третью неделю");
+    const photo = page.locator("#reviewForm [name=photo]");
+    await photo.setInputFiles("service/samples/lake.jpg");
+    network.next("POST /api/beauty/review", fault);
+    await page.getByRole("button", { name: "Сохранить" }).click();
+    await expect(status(page)).toHaveClass("error");
+    await photo.setInputFiles([]);
+    await page.getByRole("button", { name: "Сохранить" }).click();
+    await expect(status(page)).toHaveText("Сохранено");
+  }
+  const photos = service.change(({ all }) => all("select photo from beauty_reviews where visit like 'visit-of-%'"));
+  expect(photos).toEqual([{ photo: null }, { photo: null }]);
+  await network.close();
+});
+
 test("on a phone what was found takes the place of the conditions, and says where nothing was found", async ({
   browser,
   service,

@@ -64,6 +64,17 @@ const opinionOf = (visit: BookedVisit, isMaster: boolean): Opinion =>
     ? { body: visit.reply, photo: visit.replyPhoto }
     : { body: visit.review, photo: visit.reviewPhoto, rating: visit.rating, published: visit.isPublished };
 
+/** Puts what stands in the form of a review over the newest one. */
+function createOpinionChanges(shown: Opinion) {
+  const changes = createChanges(shown);
+  return (newest: Opinion, typed: Opinion): Opinion => {
+    // a photo that is no longer chosen isn't wanted, though it may have been sent
+    const next = changes(newest, { ...typed, photo: typed.photo ?? shown.photo });
+    // the one that it has replaced is gone
+    return typed.photo || !next.photo ? next : { ...next, photo: newest.photo };
+  };
+}
+
 const ratings = [5, 4, 3, 2, 1];
 
 function reviewForm(visit: BookedVisit, isMaster: boolean): Markup {
@@ -82,7 +93,7 @@ export function createVisits(page: BookingPage): BookingScreen {
   let visits: BookedVisit[] | undefined;
   /** The review forms that were opened, by visit: they keep their text until it is saved. */
   const forms = new Map<string, HTMLFormElement>();
-  const changesIn = new WeakMap<HTMLFormElement, ReturnType<typeof createChanges<Opinion>>>();
+  const changesIn = new WeakMap<HTMLFormElement, ReturnType<typeof createOpinionChanges>>();
   /** The visit whose review form is on the screen. */
   let edited = "";
   const card = (visit: BookedVisit) => visitCard(visit, owner);
@@ -169,7 +180,7 @@ export function createVisits(page: BookingPage): BookingScreen {
       const visit = findVisit(id);
       const isMaster = visit.master === owner;
       const form = forms.get(id) ?? (elementOf(reviewForm(visit, isMaster)) as HTMLFormElement);
-      if (!forms.has(id)) changesIn.set(form, createChanges(opinionOf(visit, isMaster)));
+      if (!forms.has(id)) changesIn.set(form, createOpinionChanges(opinionOf(visit, isMaster)));
       forms.set(id, form);
       edited = id;
       drawEditor();
