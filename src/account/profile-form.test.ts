@@ -374,14 +374,17 @@ test("calls that were switched off above the form can be switched on again in it
 });
 
 test.each([
-  ["before he opened the form", false],
-  ["above the open form", true],
-])("a newcomer who has switched his calls off %s finds that in his first profile", async (_, calls) => {
+  ["before he opened the form", false, true],
+  ["above the open form", true, true],
+  ["in another window", true, false],
+])("a newcomer who has switched his calls off %s finds that in his first profile", async (_, atFirst, isDrawn) => {
+  let calls = atFirst;
   const { opened, sent } = await open(null, { "communication-preferences?peer=*": () => ({ peer: "*", calls }) });
   await opened;
   const box = find('[name="allow_calls"]');
-  expect(box.checked).toBe(calls);
-  box.checked = box.defaultChecked = false;
+  expect(box.checked).toBe(atFirst);
+  calls = false;
+  if (isDrawn) box.checked = box.defaultChecked = false;
   await save();
   await expect.poll(() => dialog.open).toBe(false);
   expect(sent.profile).toMatchObject({ allow_calls: false });

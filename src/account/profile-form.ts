@@ -61,17 +61,18 @@ export async function openProfileForm(options: ProfileFormOptions, wanted = ""):
   const profileOf = (reply: unknown) =>
     isRecord(reply) && reply.id === owner ? (reply as unknown as CurrentAccount).profile : null;
 
+  /** A newcomer may have switched his calls off before he has a profile. */
+  const profileIn = (reply: unknown, communication: unknown): Partial<OwnProfile> =>
+    profileOf(reply) ?? { allow_calls: !isRecord(communication) || communication.calls !== false };
+
   const standing = () => document.querySelector("dialog[open] h2");
   const before = standing();
-  const paths = ["me", "public-identity", "privacy", "communication-preferences?peer=*"];
+  const paths = ["me", "public-identity", "communication-preferences?peer=*"];
   const {
-    replies: [account, names, lists, communication],
+    replies: [account, names, communication, lists],
     isFresh,
-  } = await forAccount(() => readFormData(app, owner, paths, { fetcher }));
-  // a newcomer may have switched his calls off before he has a profile
-  const profile: Partial<OwnProfile> = profileOf(account) ?? {
-    allow_calls: !isRecord(communication) || communication.calls !== false,
-  };
+  } = await forAccount(() => readFormData(app, owner, [...paths, "privacy"], { fetcher }));
+  const profile = profileIn(account, communication);
   // only the server can tell that there is no profile yet
   if (!isFresh && !profile.name) throw new Error(readFailed);
   const identity = readIdentity(names);
@@ -167,23 +168,22 @@ export async function openProfileForm(options: ProfileFormOptions, wanted = ""):
   createFormRun(app.notice, { holds: true })("#profileForm", async (fields) => {
     const values = readValues(fields);
     const readNewest = async () => {
-      const reading = Promise.all(["me", "public-identity"].map((path) => readFresh(path, owner, { fetcher })));
+      const reading = Promise.all(paths.map((path) => readFresh(path, owner, { fetcher })));
       // without an answer a newcomer goes on: hardly anybody fills in his first profile twice
-      return profile.name ? reading : reading.catch(orElse([account, names]));
+      return profile.name ? reading : reading.catch(orElse([account, names, communication]));
     };
     const saveInformation = () =>
       panel
         .saveInformation()
         .catch(refusedAt("[data-profile-caption]", [400], "Проверьте тип аккаунта и лимит сведений."));
-    const [, [newest, newestNames]] = await forAccount(() => Promise.all([saveInformation(), readNewest()]));
+    const [, [newest, newestNames, calls]] = await forAccount(() => Promise.all([saveInformation(), readNewest()]));
     const nickname = textOf(fields.nickname).trim().replace(/^@/, "").toLowerCase();
     const typed = { ...identity, nickname, phone_visibility: textOf(fields.phone_visibility) };
     const { phone: _, ...body } = identityChanges(readIdentity(newestNames), typed);
     await write("public-identity", body).catch(refusedAt('[name="nickname"]', [400, 409]));
     // «Звонки и голосовые» may have been saved above this form, and has drawn the box anew
     shown.allow_calls = part<HTMLInputElement>('[name="allow_calls"]').defaultChecked;
-    const stored = profileOf(newest);
-    const merged = profileChanges(stored ? profileValues(stored) : shown, values);
+    const merged = profileChanges(profileValues(profileIn(newest, calls)), values);
     // two devices may each have removed the role that the other has kept
     const request = profileRequest(merged.roles.length > 0 ? merged : { ...merged, roles: values.roles });
     await write("profile", request);
