@@ -5,7 +5,6 @@ import { messageOf } from "../kit/records";
 import type { Fetcher } from "../kit/request-json";
 import { whenReachable } from "../offline/when-reachable";
 import { createAccountRequest } from "./account-request";
-import { mountActiveSessions } from "./active-sessions";
 import { mountPinSettings } from "./auth-pin-ui";
 import { type AuthCall, authRequest } from "./auth-request";
 import { type AuthRetryStorage, browserAuthRetryStorage } from "./auth-retry-storage";
@@ -124,6 +123,8 @@ export async function startAccountPage({
   const start = part("start");
   leadLinksOn(address);
   if (!isSignIn && address.searchParams.has("pin-offer") && (await offerPin(browserCall))) return;
+  // nobody who signs in needs it
+  const sessionsCode = isSignIn ? null : import("./active-sessions").catch(orElse(null));
   const { call, owner } = createOwnCalls(browserCall, async () => (isSignIn ? undefined : currentOwner(browserCall)));
   const leave = (next: string) => leavePage(wayOn(address, next));
 
@@ -178,7 +179,9 @@ export async function startAccountPage({
     start.before(elementOf(addAccount()));
     showContacts = mountOwnContacts(start, call);
     const logout = part<HTMLButtonElement>("logout");
-    const sessions = mountActiveSessions({ logout, call, readOwner: owner, report, leavePage: replacePage });
+    const code = await sessionsCode;
+    if (!code) return report(noServer);
+    const sessions = code.mountActiveSessions({ logout, call, readOwner: owner, report, leavePage: replacePage });
     const isSignedIn = await sessions.load();
     if (!isSignedIn) return;
     logout.hidden = false;
