@@ -272,21 +272,24 @@ test("a switch of the account while the form is on its way shows no form", async
   expect(dialog.open).toBe(false);
 });
 
-test("the form of a newcomer waits until he has ended what he has begun meanwhile", async () => {
-  let answer = (_: unknown) => {};
-  const lists = new Promise((resolve) => {
-    answer = resolve;
-  });
-  const { opened, app } = await open(null, { privacy: () => lists });
-  app.modal("Быстрая запись", html`<form><textarea></textarea></form>`);
-  find<HTMLTextAreaElement>("textarea").value = "Хлеб и соль";
-  answer({ contacts: [] });
-  await new Promise((done) => setTimeout(done, 50));
-  expect(find<HTMLTextAreaElement>("textarea")?.value).toBe("Хлеб и соль");
-  dialog.close();
-  await opened;
-  expect(find("#profileForm")).not.toBeNull();
-});
+test.each(["closes what he has begun", "asks for it there"])(
+  "the form of a newcomer waits until he %s, and nothing else waits for that",
+  async (deed) => {
+    let answer = (_: unknown) => {};
+    const lists = new Promise((resolve) => {
+      answer = resolve;
+    });
+    const { opened, app, editProfile } = await open(null, { privacy: () => lists });
+    app.modal("Быстрая запись", html`<form><textarea></textarea></form>`);
+    find<HTMLTextAreaElement>("textarea").value = "Хлеб и соль";
+    answer({ contacts: [] });
+    await opened;
+    expect(find<HTMLTextAreaElement>("textarea")?.value).toBe("Хлеб и соль");
+    if (deed === "asks for it there") void editProfile();
+    else dialog.close();
+    await expect.poll(() => find("#profileForm")).not.toBeNull();
+  },
+);
 
 test("whoever saves before the caption has come loses neither", async () => {
   let answer = (_: unknown) => {};

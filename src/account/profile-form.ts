@@ -13,7 +13,6 @@ import { createLifetime } from "../kit/lifetime";
 import { partsOf } from "../kit/parts";
 import { isRecord, messageOf, statusOf, textOf } from "../kit/records";
 import { readFailed } from "../kit/request-json";
-import { untilDialogsClose } from "../kit/until-dialogs-close";
 import { emptyTerritory, readTerritories } from "../territory/profile-territories";
 import { followAdultAge } from "./adult-age";
 import { nameInProfile, type ProfileValues, profileRequest, profileValues, savedProfile } from "./own-profile";
@@ -26,6 +25,8 @@ export interface ProfileFormOptions extends Pick<FreshReadOptions, "fetcher"> {
   app: App;
   /** The public address of the service, for the invitation. */
   site?: string;
+  /** Whether something else has been begun in a dialog since the form was asked for. */
+  isTaken?: () => boolean;
 }
 
 function readIdentity(value: unknown): PublicIdentity {
@@ -40,12 +41,12 @@ function readContacts(value: unknown): Contact[] {
 
 /**
  * Shows the form of the own profile. It belongs to one account from its first read to its last save. Whoever was sent
- * here for one field, by its name, finds it unfolded and with the focus.
+ * here for one field, by its name, finds it unfolded and with the focus. False: its place is taken.
  */
-export async function openProfileForm(options: ProfileFormOptions, wanted = ""): Promise<void> {
-  const { app, site = location.origin, fetcher } = options;
+export async function openProfileForm(options: ProfileFormOptions, wanted = ""): Promise<boolean> {
+  const { app, site = location.origin, fetcher, isTaken = () => false } = options;
   const owner = app.getOwner();
-  if (!owner) return;
+  if (!owner) return true;
 
   const isCurrent = (account: string) => app.getOwner() === account;
   function needSameAccount(): void {
@@ -65,8 +66,6 @@ export async function openProfileForm(options: ProfileFormOptions, wanted = ""):
   const profileIn = (reply: unknown, communication: unknown): Partial<OwnProfile> =>
     profileOf(reply) ?? { allow_calls: !isRecord(communication) || communication.calls !== false };
 
-  const standing = () => document.querySelector("dialog[open] h2");
-  const before = standing();
   const paths = ["me", "public-identity", "communication-preferences?peer=*"];
   const {
     replies: [account, names, communication, lists],
@@ -78,8 +77,7 @@ export async function openProfileForm(options: ProfileFormOptions, wanted = ""):
   const identity = readIdentity(names);
   const markup = profileForm(profile, names ? identity : null, lists ? readContacts(lists) : null);
   const retry = html`<button class="secondary" type="button" data-edit-profile="${wanted}">Повторить</button>`;
-  // a newcomer's form comes by itself, and on a slow line he has begun something else
-  if (standing() !== before) await forAccount(untilDialogsClose);
+  if (isTaken()) return false;
   const dialog = app.modal(
     profile.name ? "Мой профиль" : "Знакомство с QUILBA",
     isFresh ? markup : heldForm(markup, retry),
@@ -99,7 +97,7 @@ export async function openProfileForm(options: ProfileFormOptions, wanted = ""):
   for (const territory of readTerritories(profile)) territories.add(territory);
   const field = wanted && form.elements.namedItem(wanted);
   if (field instanceof HTMLElement) showField(field);
-  if (!isFresh) return;
+  if (!isFresh) return true;
   const life = createLifetime();
   life.listen(dialog, ["close", "replaced"], life.end);
   const dating = part<HTMLFieldSetElement>("#datingConsent");
@@ -199,4 +197,5 @@ export async function openProfileForm(options: ProfileFormOptions, wanted = ""):
     await app.route(app.state.route);
     announce(window, "quilba-profile-ready");
   });
+  return true;
 }
