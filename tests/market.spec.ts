@@ -229,6 +229,7 @@ test("a sent listing doesn't take the place of a form, and opens over the screen
   await anna.getByRole("button", { name: "Сохранить запись" }).tap();
   await expect(anna.locator("#modal")).toContainText("Лодка");
   await expect(anna.locator("#main")).toContainText("Купить жилеты");
+  await expect(anna.getByRole("button", { name: "Написать в QUILBA" })).toBeVisible();
   await anna.getByLabel("Комментарий").fill("Вёсла есть?");
   await anna.getByRole("button", { name: "Опубликовать комментарий" }).tap();
   await expect(anna.locator(".listing-comments")).toContainText("Вёсла есть?");

@@ -30,3 +30,17 @@ test("a profile that another window has filled in isn't asked for; two presses g
   await expect.poll(() => done).toEqual(["joined"]);
   expect([needProfile(wish), document.querySelector("dialog")?.open]).toEqual([true, false]);
 });
+
+test("what was begun before the form could come stays open when there is a profile after all", async () => {
+  const app = testApp({
+    state: testState("anna"),
+    api: async (path) => path === "me" && { id: "anna", profile: { name: "Анна" } },
+    async press() {
+      document.body.innerHTML = '<dialog id="modal" open><textarea></textarea></dialog>';
+    },
+  });
+  const { needProfile } = createProfileNeed(app);
+  needProfile();
+  await new Promise((ready) => window.addEventListener("quilba-profile-ready", ready, { once: true }));
+  expect(document.querySelector("dialog")?.open).toBe(true);
+});

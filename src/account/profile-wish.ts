@@ -46,6 +46,7 @@ export async function askForProfile(app: Pick<App, "state" | "api" | "notice" | 
   });
   await fillInProfile(app, wish);
   if (!(await finding)) return;
-  document.querySelector<HTMLDialogElement>("#modal")?.close();
+  // on a slow line he may have begun something else instead
+  document.querySelector("#profileForm")?.closest("dialog")?.close();
   announce(window, "quilba-profile-ready");
 }

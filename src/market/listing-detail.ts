@@ -84,7 +84,7 @@ export async function listingDetail(app: App, id: string, { isSent = false } = {
   const { root } = panel;
   const listing = opened.data;
   const isOwner = listing.owner === owner;
-  const isMarket = markets.includes(state.route);
+  const isMarket = isSent || markets.includes(state.route);
   panel.dialog.querySelector("h2")?.replaceChildren(listing.title);
   root.classList.add("listing-detail");
   awaitPhotos(root, panel.life);
@@ -147,7 +147,7 @@ export async function listingDetail(app: App, id: string, { isSent = false } = {
       void shownListings(owner)?.refresh().catch(unheard);
       // the edit form closes, whether the listing can be read again or not
       panel.dialog.close();
-      await listingDetail(app, id).catch((error: unknown) => notice(messageOf(error)));
+      await listingDetail(app, id, { isSent }).catch((error: unknown) => notice(messageOf(error)));
     };
     const items = shownListings(owner)?.listings() ?? [];
     views.push(decorateMarketDetail({ app, panel, listing, items, reopen }));
