@@ -103,7 +103,10 @@ test("a publication whose dialog was closed too early is finished from its chann
   await expect(strip).toBeHidden();
 });
 
-test("a post whose photo is on its way asks before its dialog closes", async ({ anna, network }) => {
+test("a post asks before its dialog closes while its photo is on its way, and not once it has gone out", async ({
+  anna,
+  network,
+}) => {
   await anna.evaluate(() => {
     location.hash = "feed";
   });
@@ -119,4 +122,11 @@ test("a post whose photo is on its way asks before its dialog closes", async ({ 
     .getByRole("button", { name: "Вернуться" })
     .click();
   await expect(anna.locator(".posts")).toContainText("Ладога");
+  await anna.locator("[data-compose-post]").click();
+  await anna.getByLabel("Текст — по желанию").fill("Онега");
+  await anna.locator("#postForm [type=submit]").click();
+  await anna.waitForTimeout(300);
+  await anna.keyboard.press("Escape");
+  await expect(anna.locator("dialog[open]")).toHaveCount(0);
+  await expect(anna.locator(".posts")).toContainText("Онега");
 });

@@ -105,6 +105,8 @@ export function createDirectPublication({
     if (file && !publication.media)
       await uploadFile(publication, file, () => check("Выбор изменился. Проверьте публикацию и повторите."));
     check("Публикация отменена или изменена.");
+    // from here on closing the form stops nothing, and so asks nothing
+    form.dataset.sending = "";
     await api("posts", { ...fields, media: publication.media, client_id: publication.id }, owner);
     pending = null;
     form.querySelector("[data-publication-upload]")?.remove();
