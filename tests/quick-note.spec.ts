@@ -1,4 +1,5 @@
 import type { Page } from "@playwright/test";
+import { ask } from "./device-accounts";
 import { openFaultyNetwork } from "./faulty-network";
 import { playToEnd } from "./recordings";
 import { test as base, expect, openApp, type TestService, untilInstalled } from "./service";
@@ -133,6 +134,9 @@ test("a file that the server has lost since the first press goes up again with t
   network.next("POST /api/notes", "outage");
   await save(galina);
   await expect(galina.locator("#quickNoteForm .form-error")).not.toBeEmpty();
+  // whoever gives the note up can delete its file at once
+  const { files } = (await ask(galina, "/api/storage")).data;
+  expect(files).toMatchObject([{ referenced: false }]);
   service.change(({ run }) => run("delete from files where owner = ?", owner));
   await save(galina);
   await expect(galina.locator("#quickNoteForm")).toBeHidden();

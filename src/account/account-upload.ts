@@ -1,6 +1,6 @@
 import { sendingMs, withDeadline } from "../kit/deadline";
 import { reportFault } from "../kit/faults";
-import { isId, uuid } from "../kit/ids";
+import { isId } from "../kit/ids";
 import { isRecord } from "../kit/records";
 import { readFailed } from "../kit/request-json";
 import { type PublicationKind, publicationKinds } from "../model/publication";
@@ -18,8 +18,7 @@ export async function uploadAccountFile(
 ): Promise<string> {
   if (!owner || owner.length > 200) throw new Error("Откройте свой аккаунт перед загрузкой");
   if (purpose !== undefined && !publicationKinds.includes(purpose)) throw new Error("Неверный формат публикации");
-  // with an id of its own it passes beside the service worker, which browsers end after five minutes
-  const headers: Record<string, string> = { "x-quilba-account": owner, "x-quilba-upload-id": uuid() };
+  const headers: Record<string, string> = { "x-quilba-account": owner };
   if (file instanceof File && file.name) headers["x-file-name"] = encodeURIComponent(file.name);
   const address = `/api/upload${purpose ? `?purpose=${encodeURIComponent(purpose)}` : ""}`;
   const send = async (signal: AbortSignal) => {

@@ -189,7 +189,7 @@ self.addEventListener("fetch", (event) => {
     pieceLeaves();
   } else if (request.method !== "GET") {
     // a worker would go on sending after a reload, beside the new page, and browsers end its requests after 5 minutes
-    if (path === "/api/upload" && request.headers.has("x-quilba-upload-id") && fileLeaves()) return;
+    if (path === "/api/upload" && fileLeaves()) return;
     if (/^\/(api|auth)\//.test(path)) event.respondWith(mutation(request, url));
   } else if (offlineJsonPath(path) || offlineMediaPath(path)) {
     const failed = () => offlineError("Локальная копия не открылась. Подключитесь для повторного сохранения данных.");
