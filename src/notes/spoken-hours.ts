@@ -32,12 +32,12 @@ const afterTwo = new Set([
 ]);
 const afterFive = new Set([
   ...formsOf("ов", "магазин кабинет подъезд вагон офис корпус ряд зал этап прием подход стакан"),
-  ...formsOf("ов", "литр метр километр грамм килограмм миллион процент градус"),
-  ...formsOf("", "раз мест человек грамм школ групп комнат палат квартир тонн страниц минут аптек тысяч штук"),
+  ...formsOf("ов", "литр метр километр грамм килограмм миллион процент градус доллар"),
+  ...formsOf("", "евро раз мест человек грамм школ групп комнат палат квартир тонн страниц минут аптек тысяч штук"),
   ...formsOf("", "бутылок чашек пачек ложек точек таблеток упаковок порций рублей слоев домов"),
 ]);
 const year = /^\s*г(?:оду?)?(?!\p{L})/u;
-const measures = /^\s*(?:[%₽]|(?:[гм](?!\.)|гр|кг|л|мл|см|мм|км|шт|тыс|млн|руб)(?!\p{L}))/u;
+const measures = /^\s*(?:[%₽]|(?:[гм](?!\.)|гр|кг|л|мл|см|мм|км|шт|тыс|млн|р|руб)(?!\p{L}))/u;
 
 /** Whether the words behind the number say what it counts: "1.50 литра", "в 5 аптек", "в 2 магазинах", "в 2027 году". */
 export function isCounting(number: string, after: string): boolean {
@@ -74,6 +74,8 @@ function isHour(link: string, said: string, unit: string, after: string, isDated
   if (unit) return /^(?:[вкс]|до)$/.test(link);
   if (/^\s*(?:$|[,;.!?)](?!\d))/.test(after)) return /^(?:[вкс]|до|после|около)$/.test(link);
   if (link === "с") return /^\s+до\s+\d/.test(after) && !isOtherRange(after);
+  // "в 209 номер", "в 300 слов"
+  if (/^[1-5]\d\d$/.test(said)) return false;
   return link === "в" && isDated && !isCounting(said, after) && !isRoom.test(after);
 }
 
