@@ -79,6 +79,30 @@ test("a message arrives although its page is loaded anew at the press", async ({
   await expect(anna.locator("#messageInput")).toHaveValue("");
 });
 
+test("a message arrives once, although its answer is lost and its page loaded anew before the next press", async ({
+  anna,
+  boris,
+  network,
+  service,
+}) => {
+  const press = () => anna.locator("#sendForm [type=submit]").click();
+  await anna.locator("#messageInput").fill("Уже еду");
+  await expect.poll(() => service.change(({ one }) => one("select 1 from members where draft <> ''"))).toBeTruthy();
+  await fillDevice(anna);
+  network.next("POST /api/thread", "broken answer");
+  network.closed = "GET /api/thread";
+  await press();
+  await expect(anna.locator("#notice")).toContainText("сервер его пока не подтвердил");
+  network.delayMs = 1500;
+  await anna.reload();
+  await press();
+  await expect(anna.locator("#messageInput")).toHaveValue("");
+  network.heal();
+  await expect(anna.locator(".bubble.mine .message-receipt")).toHaveCount(1);
+  await boris.locator("[data-chat]", { hasText: "Анна" }).click();
+  await expect(boris.locator("#messages .message-text")).toHaveText(["Уже еду"]);
+});
+
 test("a note, a comment, an answer to a status, a forwarded message and a listing arrive, too", async ({
   anna,
   boris,

@@ -5,7 +5,7 @@ import { createChain } from "../kit/chain";
 import { unheard } from "../kit/faults";
 import { entrust } from "../outbox/entrusted-texts";
 import type { QueuedMessageRow } from "../outbox/message-queue-view";
-import { messageId, type OutgoingMessage } from "../outbox/outgoing-message";
+import type { OutgoingMessage } from "../outbox/outgoing-message";
 import { type ClaimedDevice, claimDeviceOfPage } from "../store/device-claim";
 import { type ComposerAttachment, type ComposerAttachments, fieldsOf } from "./composer-attachment";
 import type { GetLargeFiles } from "./composer-files";
@@ -116,9 +116,9 @@ export function createMessageSending(options: MessageSendingOptions) {
       await attachment.saved;
       if (!isStill() || attachments.parts?.selected(thread) !== attachment) return;
     }
-    const { revision, earlier, reply } = drafts.toSend(thread, body);
-    const row = waitingRow(messageId(revision), owner, body, reply?.id ?? null, attachment);
-    const { id, replyTo } = row;
+    const { revision, id, earlier, reply } = drafts.toSend(thread, body);
+    const replyTo = reply?.id ?? null;
+    const row = waitingRow(id, owner, body, replyTo, attachment);
     // one after another, so that several quick messages keep their order
     const message = { owner, ...address, chatName, id, body, revision, earlier, replyTo };
     const queued = inTurn(async () => {

@@ -4,7 +4,6 @@ import { orElse, unheard } from "../kit/faults";
 import { fill, html } from "../kit/html";
 import type { ChatMessage, ThreadPage } from "../model/chat-records";
 import type { LegacyOutboxSend, MessageOutbox } from "../outbox/message-outbox";
-import { triedId } from "../outbox/outgoing-message";
 import type { ClaimedDevice } from "../store/device-claim";
 import { captureIdentity } from "../store/device-record";
 import type { ComposerAttachments } from "./composer-attachment";
@@ -62,8 +61,7 @@ export function createPendingSends({ app, device, drafts, attachments, sentDraft
     async reconcile(thread: OpenThread, { messages }: ThreadPage): Promise<void> {
       const { owner, address } = thread;
       const { scope, target } = address;
-      const { revision, text } = drafts.get(thread);
-      const sent = triedId(revision ?? "");
+      const { revision, text, id: sent } = drafts.get(thread);
       const file = attachments.parts?.selected(thread);
       // a file that the device has kept may be newer than the draft that a killed page has left there
       const isWhole = file ? file.storage.state !== "saved" : text !== "";

@@ -1,6 +1,7 @@
 import type { App } from "../app/app";
 import { byOpening, type OpenThread } from "../chats/open-thread";
 import { orElse, unheard } from "../kit/faults";
+import { uuid } from "../kit/ids";
 import { isOutOfRoom, messageOf } from "../kit/records";
 import type { InboxRow } from "../model/chat-records";
 import { copiedRevision, goesOnFrom } from "../model/draft-revision";
@@ -24,6 +25,8 @@ export interface ThreadDraftsOptions {
 export interface ThreadDraft {
   text: string;
   revision: string | null;
+  /** The id under which this revision goes out as a message, at every press. */
+  id: string;
   /** Whether the current revision could be saved on the device. */
   saved: Promise<boolean>;
   /** The revision of this text that the device was last known to have. */
@@ -43,7 +46,7 @@ export interface ThreadDraft {
 }
 
 /** The draft of a message that is being sent, to restore it if the queue refuses the message. */
-export type SentDraft = Pick<ThreadDraft, "text" | "revision" | "reply" | "saved" | "conflict">;
+export type SentDraft = Pick<ThreadDraft, "text" | "revision" | "id" | "reply" | "saved" | "conflict">;
 
 /** Adapts the height of the field to its text, which the page does whenever the field gets the focus. */
 export const fitField = (field: HTMLElement): boolean => field.dispatchEvent(new Event("focusin", { bubbles: true }));
@@ -76,6 +79,7 @@ export function createThreadDrafts({ app, drafts, device, getRow }: ThreadDrafts
     ({ atOpening }): ThreadDraft => ({
       text: atOpening.draft ?? "",
       revision: null,
+      id: uuid(),
       saved: Promise.resolve(true),
       stored: null,
       writing: [],
@@ -90,7 +94,13 @@ export function createThreadDrafts({ app, drafts, device, getRow }: ThreadDrafts
   /** The drafts that the device had no room for, by conversation: only this page has them. */
   const unstored = new Map<string, ThreadDraft>();
   const keyOf = ({ owner, address }: OpenThread) => JSON.stringify([owner, address.target]);
-  const nextRevision = (thread: OpenThread) => writers.next(thread.owner, draftOf(thread).revision);
+
+  /** Makes the text a new one, or the copy of another device's. */
+  function revise(thread: OpenThread, copied?: string): void {
+    const draft = draftOf(thread);
+    draft.revision = copied || writers.next(thread.owner, draft.revision);
+    draft.id = uuid();
+  }
 
   function showVersions(thread: OpenThread, hasNewCopy = false): void {
     const strip = thread.pane.querySelector<HTMLElement>(".draft-versions-strip");
@@ -110,10 +120,11 @@ export function createThreadDrafts({ app, drafts, device, getRow }: ThreadDrafts
     fitField(field);
   }
 
-  function takeVersion(thread: OpenThread, { body, revision, replyTo, conflicts }: TextDraftView): void {
+  function takeVersion(thread: OpenThread, { body, revision, id, replyTo, conflicts }: TextDraftView): void {
     const draft = draftOf(thread);
     draft.text = body;
     draft.revision = revision;
+    draft.id = id ?? uuid();
     draft.stored = revision;
     draft.reply = replyTo ? { id: replyTo } : null;
     draft.conflict = false;
@@ -123,7 +134,7 @@ export function createThreadDrafts({ app, drafts, device, getRow }: ThreadDrafts
   async function save(thread: OpenThread): Promise<boolean> {
     const { owner, address } = thread;
     const draft = draftOf(thread);
-    const { text, revision, reply } = draft;
+    const { text, revision, id, reply } = draft;
     // a text that is being sent stays beside this one: until the queue has it, there is no other copy
     const leaving = new Set(draft.leaving.keys());
     draft.writing = [...draft.writing, revision ?? ""];
@@ -137,7 +148,7 @@ export function createThreadDrafts({ app, drafts, device, getRow }: ThreadDrafts
     try {
       const { scope, target } = address;
       const place = [owner, scope, target] as const;
-      const saved = await drafts.saveDraft(...place, text, revision ?? "", undefined, reply?.id ?? null, leaving);
+      const saved = await drafts.saveDraft(...place, text, revision ?? "", undefined, reply?.id ?? null, leaving, id);
       settle();
       draft.isFull = false;
       unstored.delete(keyOf(thread));
@@ -180,7 +191,7 @@ export function createThreadDrafts({ app, drafts, device, getRow }: ThreadDrafts
   function change(thread: OpenThread): void {
     const draft = draftOf(thread);
     showInRow(getRow(thread), draft.text);
-    draft.revision = nextRevision(thread);
+    revise(thread);
     draft.saved = saveAll(thread);
   }
 
@@ -220,8 +231,10 @@ export function createThreadDrafts({ app, drafts, device, getRow }: ThreadDrafts
     const isEmpty = () => !kept.text && !kept.reply;
     const newer = await drafts.readNewerDraft(owner, address.scope, address.target, isEmpty);
     const draft = Object.assign(draftOf(thread), kept);
-    if (newer) takeVersion(thread, newer);
-    else if (!isEmpty()) draft.saved = saveAll(thread);
+    if (newer) {
+      takeVersion(thread, newer);
+      unstored.delete(keyOf(thread));
+    } else if (!isEmpty()) draft.saved = saveAll(thread);
     return true;
   }
 
@@ -232,7 +245,7 @@ export function createThreadDrafts({ app, drafts, device, getRow }: ThreadDrafts
     const replaced = draft.revision;
     serverCopy.stop(thread);
     draft.text = text;
-    draft.revision = copiedRevision(revision) || nextRevision(thread);
+    revise(thread, copiedRevision(revision));
     if (text) {
       draft.saved = save(thread);
       return;
@@ -334,10 +347,10 @@ export function createThreadDrafts({ app, drafts, device, getRow }: ThreadDrafts
     /** Prepares the text for sending. An unchanged text keeps its revision, by which the queue recognises a repeat. */
     toSend(thread: OpenThread, text: string) {
       const draft = draftOf(thread);
-      const revision = draft.text === text && draft.revision ? draft.revision : nextRevision(thread);
-      draft.revision = revision;
+      if (draft.text !== text || !draft.revision) revise(thread);
       draft.text = text;
-      return { revision, earlier: revisionsOf(draft).filter((one) => one !== revision), reply: draft.reply };
+      const { revision, id, reply } = draft;
+      return { revision: revision ?? "", id, earlier: revisionsOf(draft).filter((one) => one !== revision), reply };
     },
 
     /**
@@ -345,7 +358,7 @@ export function createThreadDrafts({ app, drafts, device, getRow }: ThreadDrafts
      */
     clear(thread: OpenThread, queued: Promise<unknown> = Promise.resolve()): SentDraft {
       const draft = draftOf(thread);
-      const { text, revision, reply, saved, conflict } = draft;
+      const { text, revision, id, reply, saved, conflict } = draft;
       const isTaken = queued.then(() => true, orElse(false));
       if (revision) {
         draft.leaving.set(revision, isTaken);
@@ -356,12 +369,12 @@ export function createThreadDrafts({ app, drafts, device, getRow }: ThreadDrafts
       draft.writing = [];
       draft.text = "";
       draft.reply = null;
-      draft.revision = nextRevision(thread);
+      revise(thread);
       draft.conflict = false;
       // the message removes the copy on the server
       serverCopy.stop(thread);
       showText(thread);
-      return { text, revision, reply, saved, conflict };
+      return { text, revision, id, reply, saved, conflict };
     },
 
     /** Gives the worker what the device doesn't have yet, because the page is going. */

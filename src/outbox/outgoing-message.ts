@@ -88,7 +88,7 @@ export function checkOutgoing(message: OutgoingMessage): CheckedMessage {
   return { ...checked, file: { name, type, size }, externalFile };
 }
 
-/** The ids under which texts leave this page, by revision. */
+/** The ids of texts that have none from their draft, by revision. */
 const ids = new Map<string, string>();
 
 /**
@@ -100,9 +100,6 @@ export function messageId(revision: string): string {
   ids.set(revision, id);
   return id;
 }
-
-/** The id under which this page has tried to send the text of this revision. */
-export const triedId = (revision: string): string | undefined => ids.get(revision);
 
 export function newEntry({ id, revision, file }: OutgoingMessage, checked: CheckedMessage): QueuedMessage {
   const known = id ?? messageId(revision);

@@ -162,7 +162,7 @@ export function createTextDraftStore(store: DraftDevice = offlineStore, { maxLen
 
     /**
      * Fails with `DraftConflictError` when the text became a copy beside a newer one. `leaving` are revisions that the
-     * queue hasn't stored yet.
+     * queue hasn't stored yet, `id` is that of the message which the text may become.
      */
     async save(
       owner: string,
@@ -173,12 +173,13 @@ export function createTextDraftStore(store: DraftDevice = offlineStore, { maxLen
       expectedEpoch?: number,
       replyTo: string | null = null,
       leaving?: LeavingTexts,
+      id?: string,
     ): Promise<TextDraftView> {
       const pair = pairOf(scope, target);
       if (typeof body !== "string" || body.length > maxLength) throw new Error("Черновик слишком длинный");
       if (!isShortText(revision)) throw new Error("Некорректная версия черновика");
       if (replyTo !== null && !isId(replyTo)) throw new Error("Некорректное исходное сообщение ответа");
-      const next = { body, revision, replyTo, updated: Date.now() };
+      const next = { body, revision, replyTo, updated: Date.now(), ...(id && { id }) };
       const key = seenKey(owner, pair);
       const earlier = lately.get(key) ?? [];
       store.noteTyped(owner, pair[0], { ...next, earlier, leaving: [...(leaving ?? [])] }).catch(unheard);

@@ -1,3 +1,4 @@
+import { isId } from "../kit/ids";
 import { isRecord, textOf } from "../kit/records";
 
 /**
@@ -12,6 +13,8 @@ export interface TextDraft {
   replyTo: string | null;
   /** ms */
   updated: number;
+  /** The id that its message would have. It is stored beforehand, since a full device can't note what it has sent. */
+  id?: string;
 }
 
 /** A text that was written without knowledge of the current one. */
@@ -40,12 +43,13 @@ const mostCopies = 20;
 
 function readText(value: unknown): TextDraft | null {
   if (!isRecord(value)) return null;
-  const { body, revision, replyTo, updated } = value;
+  const { body, revision, replyTo, updated, id } = value;
   return {
     body: textOf(body),
     revision: textOf(revision),
     replyTo: typeof replyTo === "string" ? replyTo : null,
     updated: typeof updated === "number" ? updated : 0,
+    ...(isId(id) && { id }),
   };
 }
 
