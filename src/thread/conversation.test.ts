@@ -590,6 +590,25 @@ test("a text that a full device could keep only in part is whole when its conver
   expect(find(".draft-versions-strip").hidden).toBe(false);
 });
 
+test("a text from another window stays, although a full device could keep nothing here before", async () => {
+  const page = await setUp({ enqueue: async () => ({ entry: { status: "sent" } }) });
+  await page.openChat("c1");
+  const clearUp = fillDevice();
+  onTestFinished(clearUp);
+  type("#messageInput", "Привет");
+  await page.draftSaved();
+  find<HTMLButtonElement>("#sendForm [type=submit]").click();
+  await vi.waitFor(() => expect(field().value).toBe(""));
+  await page.openChat("c2");
+  clearUp();
+  await page.otherWindow.save(me, "chat", "c1", "Из другого окна", "r1");
+  for (const visit of [1, 2]) {
+    await page.openChat("c1");
+    expect([visit, field().value]).toEqual([visit, "Из другого окна"]);
+    await page.openChat("c2");
+  }
+});
+
 test("a photo that a killed page has left beside the draft of a sent message stays", async () => {
   const page = await setUp();
   await page.otherWindow.save(me, "chat", "c1", "", "r1");
