@@ -84,6 +84,8 @@ export function createStatusReplySender({
       target,
       chatName: post.name,
       revision,
+      // as long as the draft is there, also a page that was loaded anew sends this same message. Nobody else knows it
+      id: revision,
       body: `Ответ на статус\n${text}`,
       file: photo.file,
     });

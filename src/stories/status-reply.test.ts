@@ -125,6 +125,18 @@ test("an answer that the device has no room for is sent at once, and once", asyn
   expect(device.server.bodies()).toEqual(["Ответ на статус\nЕдем туда?"]);
 });
 
+test("what a full device has sent and not noted is known by the draft, which a page loaded anew still has", async () => {
+  const { ready, type, told, form, drafts } = open();
+  await ready();
+  type("Едем");
+  await told(kept);
+  const { value } = await drafts.read(device.owner, post.id);
+  onTestFinished(fillDevice());
+  form.requestSubmit();
+  await told("Ответ отправлен");
+  expect([...device.server.messages.keys()]).toEqual([`status-${value?.revision}`]);
+});
+
 test("a photo may say it all, under the type that it has", async () => {
   const { form, part, told, ready, choose } = open();
   await ready();
