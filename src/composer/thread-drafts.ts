@@ -381,9 +381,9 @@ export function createThreadDrafts({ app, drafts, device, getRow }: ThreadDrafts
     entrust(thread: OpenThread): void {
       const { owner, address } = thread;
       const draft = draftOf(thread);
-      const { text: body, revision, reply, saved } = draft;
+      const { text: body, revision, id, reply, saved } = draft;
       if (draft.writing.length === 0 || !revision) return;
-      const text = { owner, ...address, body, revision, replyTo: reply?.id ?? null };
+      const text = { owner, ...address, body, revision, id, replyTo: reply?.id ?? null };
       entrust({ ...text, isDraft: true, earlier: revisionsOf(draft) }, saved);
     },
 

@@ -102,11 +102,11 @@ export function createEntrustedTexts({
   }
 
   async function keepDraft(text: EntrustedText, epoch: number): Promise<void> {
-    const { owner, scope, target, body, revision, replyTo, earlier } = text;
+    const { owner, scope, target, body, revision, id, replyTo, earlier } = text;
     const current = await drafts.inspectDraftVersions(owner, scope, target);
     // only then it replaces the draft; else it becomes a version beside that
     if (current && earlier.includes(current.revision)) await drafts.readDraft(owner, scope, target);
-    await drafts.saveDraft(owner, scope, target, body, revision, epoch, replyTo);
+    await drafts.saveDraft(owner, scope, target, body, revision, epoch, replyTo, undefined, id);
   }
 
   async function keep(text: EntrustedText): Promise<void> {
