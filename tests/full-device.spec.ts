@@ -93,11 +93,12 @@ test("a message arrives once, although its answer is lost and its page loaded an
   network.closed = "GET /api/thread";
   await press();
   await expect(anna.locator("#notice")).toContainText("сервер его пока не подтвердил");
-  network.delayMs = 1500;
+  // the press comes before anything that the server knows
+  network.delayMs = 6000;
   await anna.reload();
   await press();
-  await expect(anna.locator("#messageInput")).toHaveValue("");
   network.heal();
+  await expect(anna.locator("#messageInput")).toHaveValue("");
   await expect(anna.locator(".bubble.mine .message-receipt")).toHaveCount(1);
   await boris.locator("[data-chat]", { hasText: "Анна" }).click();
   await expect(boris.locator("#messages .message-text")).toHaveText(["Уже еду"]);
