@@ -93,12 +93,12 @@ test("a message arrives once, although its answer is lost and its page loaded an
   network.closed = "GET /api/thread";
   await press();
   await expect(anna.locator("#notice")).toContainText("сервер его пока не подтвердил");
-  // the press comes before anything that the server knows
-  network.delayMs = 6000;
-  await anna.reload();
+  // the press comes before anything that the server knows, also on a busy machine
+  network.delayMs = 20_000;
+  await anna.reload({ waitUntil: "commit" });
   await press();
   network.heal();
-  await expect(anna.locator("#messageInput")).toHaveValue("");
+  await expect(anna.locator("#messageInput")).toHaveValue("", { timeout: 40_000 });
   await expect(anna.locator(".bubble.mine .message-receipt")).toHaveCount(1);
   await boris.locator("[data-chat]", { hasText: "Анна" }).click();
   await expect(boris.locator("#messages .message-text")).toHaveText(["Уже еду"]);
