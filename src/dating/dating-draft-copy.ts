@@ -1,4 +1,4 @@
-import { changesOf, createChanges, stillShown } from "../forms/changes";
+import { changesOf, stillShown } from "../forms/changes";
 import { reportFault, unheard } from "../kit/faults";
 import { isRecord, messageOf, statusOf, textOf } from "../kit/records";
 import { sameData } from "../kit/same-data";
@@ -31,11 +31,6 @@ export function createDraftCopy(opening: DatingOpening) {
 
   /** The server's text as far as the form shows it: what differs from that was typed here. Null: all of it was. */
   let shown: ShownFields | null = null;
-  let changes = createChanges<ShownFields>({});
-  function setShown(text: ShownFields | null): void {
-    shown = text;
-    changes = createChanges(text ?? {});
-  }
   const shownOf = (record: DatingDraftRead | null) => (record?.confirmed ? record.value : (record?.shown ?? null));
 
   const closingPin = () => (opening.protectedMode ? opening.pin : null);
@@ -141,7 +136,7 @@ export function createDraftCopy(opening: DatingOpening) {
   async function noteSent(value: DatingFields): Promise<void> {
     const left = shown && stillShown(shown, value);
     if (sameData(left, shown)) return;
-    setShown(left);
+    shown = left;
     await persist(value, true).catch(unheard);
   }
 
@@ -155,7 +150,7 @@ export function createDraftCopy(opening: DatingOpening) {
     /** Puts what was typed in this text over the server's, which another device may have changed since. */
     overServer(text: DatingFields, server: DatingFields | null): DatingFields {
       const before = shownOf(opening.localRecord);
-      setShown(server ?? before);
+      shown = server ?? before;
       return server && before && text !== server ? { ...server, ...changesOf(before, text) } : text;
     },
 
@@ -193,7 +188,7 @@ export function createDraftCopy(opening: DatingOpening) {
       // somebody may have begun to type
       if (!newer.value || opening.localRecord !== record || !sameData(readForm(), text)) return;
       opening.localRecord = newer;
-      setShown(shownOf(newer));
+      shown = shownOf(newer);
       fillForm(newer.value);
     },
 
@@ -224,7 +219,7 @@ export function createDraftCopy(opening: DatingOpening) {
         const { pin } = opening;
         const newest = readDatingFields(await app.api("dating", { action: "open", pin }, owner));
         await noteSent(value);
-        saved = changes(newest, value);
+        saved = { ...newest, ...changesOf(shown ?? {}, value) };
         await opening.request({ action: "save", ...saved, pin });
       } catch (error) {
         // another window or device has set or changed the PIN: the text goes on behind the new one
@@ -232,9 +227,9 @@ export function createDraftCopy(opening: DatingOpening) {
         throw error;
       }
       opening.localChanged = !sameData(readForm() ?? value, value);
-      setShown(value);
+      shown = value;
       if (!sameData(saved, value) && !opening.localChanged && readForm()) {
-        setShown(saved);
+        shown = saved;
         fillForm(saved);
         await persist(saved).catch(unheard);
       }

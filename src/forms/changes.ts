@@ -1,3 +1,4 @@
+import { isRecord } from "../kit/records";
 import { sameData } from "../kit/same-data";
 
 /**
@@ -40,8 +41,6 @@ function byName<Item>(list: readonly Item[], nameOf: NameOf<Item>): Map<string, 
   return items;
 }
 
-const isObject = (value: unknown): value is object => typeof value === "object" && value !== null;
-
 /**
  * The list as it is now, with what somebody has changed in the shown one: each item counts by itself, and in a record each
  * field. `nameOf` says by what a record is known that others may have changed.
@@ -62,7 +61,7 @@ export function changedList<Item>(
     const [item, was, is] = [stored.get(name), before.get(name), after.get(name)];
     if (sameData(was, is)) return item === undefined ? [] : [item];
     if (is === undefined) return [];
-    return [isObject(item) && isObject(was) && isObject(is) ? { ...item, ...changesOf<object>(was, is) } : is];
+    return [isRecord(item) && isRecord(was) && isRecord(is) ? { ...item, ...changesOf(was, is) } : is];
   });
 }
 
