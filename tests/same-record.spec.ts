@@ -1,4 +1,4 @@
-import type { Page } from "@playwright/test";
+import type { BrowserContext, Page } from "@playwright/test";
 import { openFaultyNetwork } from "./faulty-network";
 import { expect, openApp, type TestService, test } from "./service";
 import { post } from "./two-people";
@@ -221,14 +221,25 @@ const openSection = (page: Page, route: string) =>
 const read = (page: Page, path: string) => page.evaluate(async (path) => (await fetch(`/api/${path}`)).json(), path);
 
 for (const [name, { begin, open, elsewhere, change, save, result, undo }] of Object.entries(records)) {
-  test(`two devices change ${name}: both changes stay`, async ({ page, context, service }) => {
+  /** The form with the record in it. Answers with the button that saves it. */
+  async function openForm(
+    page: Page,
+    context: BrowserContext,
+    service: TestService,
+    line = { address: service.address },
+  ) {
     const anna = await service.signIn(context, "Анна");
-    await openApp(page, service);
+    await openApp(page, line);
     await begin?.(page, service, anna);
     await page.reload();
     await open(page);
     const button = page.getByRole("button", { name: save, exact: true }).last();
     await expect(button).toBeEnabled();
+    return button;
+  }
+
+  test(`two devices change ${name}: both changes stay`, async ({ page, context, service }) => {
+    const button = await openForm(page, context, service);
     await post(page, ...elsewhere);
     await change(page);
     await button.click();
@@ -239,13 +250,7 @@ for (const [name, { begin, open, elsewhere, change, save, result, undo }] of Obj
   if (!undo) continue;
   test(`${name} was saved without an answer, and is changed back`, async ({ page, context, service }) => {
     const network = await openFaultyNetwork(service);
-    const anna = await service.signIn(context, "Анна");
-    await openApp(page, network);
-    await begin?.(page, service, anna);
-    await page.reload();
-    await open(page);
-    const button = page.getByRole("button", { name: save, exact: true }).last();
-    await expect(button).toBeEnabled();
+    const button = await openForm(page, context, service, network);
     const call = `POST /api/${elsewhere[0]}`;
     const count = () => network.calls.filter((one) => one === call).length;
     const before = count();

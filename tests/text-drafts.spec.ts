@@ -70,6 +70,17 @@ async function openDevices(browser: Browser, service: TestService): Promise<{ ph
   return { phone, desk };
 }
 
+/** The same, with a text that was begun on the phone and stands open at the desk. */
+async function openWithDraft(browser: Browser, service: TestService, text: string) {
+  const { phone, desk } = await openDevices(browser, service);
+  await desk.leave();
+  await phone.field.fill(text);
+  await expect(desk.row).toContainText(text, { timeout: 10_000 });
+  await desk.open();
+  await expect(desk.field).toHaveValue(text);
+  return { phone, desk };
+}
+
 const copyOf = (service: TestService) =>
   service.change(({ one }) => one<{ draft: string }>("select draft from members where draft <> ''"))?.draft ?? "";
 const arrivedAt = (service: TestService) =>
@@ -91,12 +102,7 @@ for (const [name, sent] of [
     browser,
     service,
   }) => {
-    const { phone, desk } = await openDevices(browser, service);
-    await desk.leave();
-    await phone.field.fill("Куплю хлеб");
-    await expect(desk.row).toContainText("Куплю хлеб", { timeout: 10_000 });
-    await desk.open();
-    await expect(desk.field).toHaveValue("Куплю хлеб");
+    const { phone, desk } = await openWithDraft(browser, service, "Куплю хлеб");
     await desk.send(sent);
     // the conversation stands open there
     await expect(phone.field).toHaveValue("", { timeout: 15_000 });
@@ -127,12 +133,7 @@ for (const restarts of [1, 6])
     browser,
     service,
   }) => {
-    const { phone, desk } = await openDevices(browser, service);
-    await desk.leave();
-    await phone.field.fill("Куплю");
-    await expect(desk.row).toContainText("Куплю", { timeout: 10_000 });
-    await desk.open();
-    await expect(desk.field).toHaveValue("Куплю");
+    const { phone, desk } = await openWithDraft(browser, service, "Куплю");
     await desk.page.goto("about:blank");
     for (let start = 1; start <= restarts; start += 1) {
       await phone.reload();

@@ -137,13 +137,19 @@ test("only the answer to the last text counts, and a silent geocoder keeps nobod
   expect(asked.map(({ searchParams }) => searchParams.get("q"))).toEqual(["Ка", "Каза", "Тверь", "Тверь"]);
 });
 
-test("suggestions that come late move nothing for whoever has gone on to another field", async () => {
+/** Somebody has typed this, and waits for suggestions until `answer` is called. */
+async function waitForPlaces(typed: string) {
   let answer = (_: object[]): void => undefined;
-  places.Дуб = () => new Promise((resolve) => (answer = resolve));
+  places[typed] = () => new Promise((resolve) => (answer = resolve));
   const { form, field, type } = open(story());
   field("city").focus();
-  type("city", "Дуб");
+  type("city", typed);
   await expect.poll(() => asked.length).toBe(1);
+  return { form, field, answer: (found: object[]) => answer(found) };
+}
+
+test("suggestions that come late move nothing for whoever has gone on to another field", async () => {
+  const { form, field, answer } = await waitForPlaces("Дуб");
   field("district").focus();
   const before = field("district").getBoundingClientRect().top;
   answer([place("Дубна", "Россия", "RU", 37.2, 56.7)]);
@@ -152,12 +158,7 @@ test("suggestions that come late move nothing for whoever has gone on to another
 });
 
 test("they come for whoever has gone on to the list itself", async () => {
-  let answer = (_: object[]): void => undefined;
-  places.Тби = () => new Promise((resolve) => (answer = resolve));
-  const { form, field, type } = open(story());
-  field("city").focus();
-  type("city", "Тби");
-  await expect.poll(() => asked.length).toBe(1);
+  const { form, answer } = await waitForPlaces("Тби");
   form.querySelector<HTMLElement>(".suggestions button")?.focus();
   answer([place("Тбилиси", "Грузия", "GE", 44.8, 41.7)]);
   await expect.poll(() => form.querySelectorAll(".suggestions button").length).toBe(2);
