@@ -275,14 +275,49 @@ test("a PIN stands behind every road, and its wrong tries count for the account"
   expect((await late.get("/api/me")).status).toBe(401);
 });
 
+test("a change of the PIN that the browser repeats is answered alike; anything else is checked as ever", async () => {
+  const world = openTestService();
+  const anna = world.person("Анна");
+  const { account } = anna;
+  const change = async (currentPin: string, newPin: string | null, who = anna) => {
+    const { status, body } = await who.post("/auth/pin", { account, currentPin, newPin });
+    return [status, body.enabled ?? body.error];
+  };
+  const [on, off, wrong] = [
+    [200, true],
+    [200, false],
+    [403, "Неверный PIN."],
+  ];
+  const steps: [string, string | null, unknown][] = [
+    ["", "2468", on],
+    ["2468", "1357", on],
+    ["1357", null, off],
+  ];
+  for (const [current, next, answer] of steps) {
+    expect(await Promise.all([change(current, next), change(current, next)])).toEqual([answer, answer]);
+  }
+
+  // a guess at what was just set is a try, and the only one
+  await change("", "2468");
+  expect((await change("", "2469"))[0]).toBe(400);
+  expect((await change("", "2468"))[0]).toBe(400);
+  await change("2468", "1357");
+  expect(await change("2468", "1357", world.person("Анна"))).toEqual(wrong);
+  expect(await change("1357", "2468")).toEqual(on);
+  world.clock.now += minute;
+  expect(await change("1357", "2468")).toEqual(wrong);
+  expect(world.service.one("select wrong from pins")).toEqual({ wrong: 1 });
+});
+
 test("whoever sends many right PINs holds up nobody else, and none of them counts as wrong", async () => {
   const world = openTestService();
-  const [anna, boris] = [world.person("Анна"), world.person("Борис")];
+  const [anna, elsewhere, boris] = [world.person("Анна"), world.person("Анна"), world.person("Борис")];
   await anna.post("/auth/pin", { account: anna.account, currentPin: "", newPin: "2468" });
   const answered: string[] = [];
   const change = { account: anna.account, currentPin: "2468", newPin: "2468" };
-  const changes = Array.from({ length: 8 }, async () => {
-    const { status } = await anna.post("/auth/pin", change);
+  const changes = Array.from({ length: 8 }, async (_, index) => {
+    // in turns, so that none is taken for a repetition of the last
+    const { status } = await (index % 2 ? anna : elsewhere).post("/auth/pin", change);
     answered.push(`Anna ${status}`);
   });
   const reads = Array.from({ length: 3 }, async () => {

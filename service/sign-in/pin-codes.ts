@@ -1,10 +1,10 @@
-import { randomBytes, scrypt, timingSafeEqual } from "node:crypto";
+import { createHmac, randomBytes, scrypt, timingSafeEqual } from "node:crypto";
 import { promisify } from "node:util";
 import type { Hono } from "hono";
 import { readBody } from "../body";
 import { accountChanged, pause, Refusal } from "../refusal";
 import type { Service } from "../service";
-import { type Env, needSession } from "../session";
+import { type Env, needSession, type Session } from "../session";
 
 export const tables = `
   create table if not exists pins (
@@ -110,7 +110,31 @@ export async function checkPin({ one, run, now }: Service, account: string, pin:
   run("update pins set wrong = 0, paused_until = 0 where account = ?", account);
 }
 
+const repeatMs = 60_000;
+const changeKey = randomBytes(32);
+
+/** Tells changes of a PIN apart without keeping one. */
+const digestOf = (session: Session, currentPin: unknown, newPin: unknown): string =>
+  createHmac("sha256", changeKey)
+    .update(JSON.stringify([session.id, currentPin, newPin]))
+    .digest("hex");
+
 export function routes(app: Hono<Env>, service: Service): void {
+  const { run, now } = service;
+  /** The last change of each account, as long as it may be repeated. */
+  const changes = new Map<string, { digest: string; until: number }>();
+
+  /**
+   * Whether this session has just made the same change: a browser repeats a request by itself when its answer is lost,
+   * and the old PIN isn't the right one any more. Anything else ends that, so nobody can try out what was set.
+   */
+  function isRepeated(account: string, digest: string): boolean {
+    for (const [one, { until }] of changes) if (until <= now()) changes.delete(one);
+    if (changes.get(account)?.digest === digest) return true;
+    changes.delete(account);
+    return false;
+  }
+
   app.get("/auth/pin", (context) => {
     const { account } = needSession(service, context);
     return context.json({ enabled: hasPin(service, account), account });
@@ -122,13 +146,16 @@ export function routes(app: Hono<Env>, service: Service): void {
     if (account !== session.account) throw accountChanged();
     if (newPin !== null) needPinText(newPin);
     await inTurn(session.account, async () => {
+      const digest = digestOf(session, currentPin, newPin);
+      if (isRepeated(session.account, digest)) return;
       await checkPin(service, session.account, currentPin);
       if (newPin === null) {
-        service.run("delete from pins where account = ?", account);
+        run("delete from pins where account = ?", account);
         return;
       }
       const { salt, hash } = await sealPin(newPin);
-      service.run("insert or replace into pins (account, salt, hash) values (?, ?, ?)", account, salt, hash);
+      run("insert or replace into pins (account, salt, hash) values (?, ?, ?)", account, salt, hash);
+      changes.set(session.account, { digest, until: now() + repeatMs });
     });
     return context.json({ enabled: newPin !== null });
   });
