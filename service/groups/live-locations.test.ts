@@ -38,10 +38,13 @@ test("a place is shared once, follows its person and is announced by a message",
   ]);
 
   world.clock.now += 5000;
-  expect((await move(anna, 1)).body.active).toBe(true);
+  const moved = await move(anna, 2);
+  expect(moved.body.active).toBe(true);
+  // the answer was lost, and the browser has sent the point again
+  expect(await move(anna, 2)).toMatchObject({ status: 200, body: moved.body });
   expect((await move(anna, 1, 50)).status).toBe(409);
   expect((await list(boris)).body).toEqual([(await read(boris)).body]);
-  expect((await read(boris)).body).toMatchObject({ lat: 56, sequence: 1, updated: world.clock.now });
+  expect((await read(boris)).body).toMatchObject({ lat: 56, sequence: 2, updated: world.clock.now });
   expect((await thread()).cards.places).toBeGreaterThan(cards.places);
 });
 

@@ -134,8 +134,9 @@ export function routes(app: Hono<Env>, service: Service): void {
     return atomic(() => {
       const place = findPlace(account, form.id);
       if (place.owner !== account) throw new Refusal(403, "Это не ваша трансляция.");
-      if (!isRunning(place)) return place;
-      if (sequence <= place.sequence) throw new Refusal(409, "Более новая точка уже получена.");
+      // a browser repeats a request by itself when its answer is lost
+      if (!isRunning(place) || sequence === place.sequence) return place;
+      if (sequence < place.sequence) throw new Refusal(409, "Более новая точка уже получена.");
       run(
         `update live_places set sequence = @sequence, updated = @now, lat = @lat, lng = @lng, accuracy = @accuracy
          where id = @id`,
