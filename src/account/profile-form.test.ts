@@ -507,3 +507,34 @@ test("who had to fill in the profile first comes to what he wanted, unless he cl
   await expect.poll(() => wishes).toEqual(["vera"]);
   expect(needProfile(wish("gleb"))).toBe(true);
 });
+
+test("a caption that was taken back after a lost answer stays taken back, however often its saving fails", async () => {
+  const server = { caption: "", accountType: "personal" };
+  let isLost = true;
+  const { opened, sent } = await open(
+    { name: "Анна" },
+    {
+      "account-details": () => ({ ...server }),
+      "POST account-details": () => {
+        if (!isLost || server.caption === "") Object.assign(server, sent["account-details"]);
+        if (isLost) throw new ApiError("Нет связи", 503);
+      },
+    },
+  );
+  await opened;
+  const caption = find("[data-profile-caption]");
+  const press = async () => {
+    await expect.poll(() => caption.disabled).toBe(false);
+    find("[data-profile-caption-save]").click();
+    await expect.poll(() => caption.disabled).toBe(false);
+  };
+  caption.value = "Пекарь";
+  await press();
+  expect(server.caption).toBe("Пекарь");
+  caption.value = "";
+  await press();
+  expect(caption.value).toBe("");
+  isLost = false;
+  await press();
+  expect([caption.value, server.caption]).toEqual(["", ""]);
+});

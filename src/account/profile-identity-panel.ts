@@ -116,7 +116,11 @@ export function mountProfileIdentityPanel(form: HTMLFormElement, options: Profil
     isCurrent: isAlive,
     readDetails: (account) => read("account-details", account),
     readAvatar: network.read,
-    saveCaption: (account, text, accountType) => write("account-details", { caption: text, accountType }, account),
+    saveCaption(account, text, accountType) {
+      // after a failure the fields show what was to be saved: what the server has may be what was taken back here
+      [caption.value, type.value] = [text, accountType];
+      return write("account-details", { caption: text, accountType }, account);
+    },
     saveAvatar: network.save,
     editPhoto: (file) => editAvatar(file, life),
     onState: drawState,
