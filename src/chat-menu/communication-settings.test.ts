@@ -34,6 +34,19 @@ test("the general setting is saved and shown in the profile, in its open form to
   expect(hasUnsavedForm(document)).toBe(false);
 });
 
+test("calls that were switched off in the open profile stay off when only the voice messages are changed above it", async () => {
+  const api = async (_: string, body?: unknown) => body ?? { peer: "*", calls: true, voice: true };
+  document.body.innerHTML = '<form id="profileForm"><input name="allow_calls" type="checkbox" checked></form>';
+  const profile = document.querySelector("#profileForm input") as HTMLInputElement;
+  profile.click();
+  await openSection(testApp({ state: { me: { id: "anna" } } as State, api })).actions.communicationPeer("*");
+  box("voice").click();
+  save().click();
+  await vi.waitFor(() => expect(status()).toBe("Настройки сохранены."));
+  // still a change that waits for the button of the profile
+  expect([profile.checked, profile.defaultChecked]).toEqual([false, true]);
+});
+
 test("without the stored settings nothing can be changed, and another account sees none", async () => {
   let owner = "anna";
   const isCurrent = (account: string) => account === owner;

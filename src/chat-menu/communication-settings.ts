@@ -1,6 +1,7 @@
 import type { Api, App } from "../app/app";
 import { createChanges } from "../forms/changes";
 import { openDialog } from "../kit/dialogs";
+import { isEditedField } from "../kit/edited-forms";
 import { html } from "../kit/html";
 import { partsOf } from "../kit/parts";
 import { isRecord, messageOf } from "../kit/records";
@@ -40,10 +41,14 @@ const dialogMarkup = (isGeneral: boolean) => html`<dialog class="sheet" aria-lab
   <button type="button" data-close aria-label="Закрыть">Закрыть</button>
 </dialog>`;
 
-/** Shows the stored value. A box that differs from it counts as edited, so the dialog asks before that is lost. */
+/**
+ * Shows the stored value, unless something else was chosen and isn't saved yet. A box that differs from it counts as edited,
+ * so the dialog asks before that is lost.
+ */
 function showStored(box: HTMLInputElement, value: boolean): void {
+  const shown = isEditedField(box) ? box.checked : value;
   box.defaultChecked = value;
-  box.checked = value;
+  box.checked = shown;
 }
 
 function readPreferences(reply: unknown): CommunicationPreferences {
