@@ -137,7 +137,9 @@ export function createDraftCopy(opening: DatingOpening) {
     const left = shown && stillShown(shown, value);
     if (sameData(left, shown)) return;
     shown = left;
-    await persist(value, true).catch(unheard);
+    // somebody may have typed on since he has pressed
+    const text = readForm();
+    if (text) await persist(text, true).catch(unheard);
   }
 
   return {
@@ -217,8 +219,8 @@ export function createDraftCopy(opening: DatingOpening) {
       let saved = value;
       try {
         const { pin } = opening;
-        const newest = readDatingFields(await app.api("dating", { action: "open", pin }, owner));
         await noteSent(value);
+        const newest = readDatingFields(await app.api("dating", { action: "open", pin }, owner));
         saved = { ...newest, ...changesOf(shown ?? {}, value) };
         await opening.request({ action: "save", ...saved, pin });
       } catch (error) {

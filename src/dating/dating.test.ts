@@ -289,6 +289,20 @@ test.each(["", "2714"])("a text that was withdrawn after a lost answer doesn't c
   await expect.poll(() => server.text).toEqual({ ...empty, city: "Казань" });
 });
 
+test.each(["open", "save"])("what is typed during a save (at its %o) is on the device", async (step) => {
+  const name = field("Отдельное имя / псевдоним");
+  await openDating();
+  await name.fill("Лиса");
+  server.meanwhile = async (action) => {
+    if (action !== step) return;
+    await name.fill("Лисица");
+    await expect.poll(() => stored()).toBe("Лисица");
+  };
+  await button("Сохранить закрытый черновик").click();
+  await expect.poll(() => notices).toEqual(["Черновик сохранён. Он не опубликован."]);
+  expect([server.text.name, await stored()]).toEqual(["Лиса", "Лисица"]);
+});
+
 test("a stranger's wrong PINs on the device take nothing from the owner", async () => {
   const { route } = await openDating("2714");
   await about.fill("Люблю горы");
