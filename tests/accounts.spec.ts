@@ -262,6 +262,29 @@ for (const worker of ["a worker", "no worker"]) {
   });
 }
 
+test("an account page that lacks a file is loaded again once the file is there, and not before", async ({
+  page,
+  context,
+  service,
+}) => {
+  await service.signIn(context, "Ида");
+  const line = { isBroken: true, asked: 0, loaded: 0 };
+  page.on("load", () => (line.loaded += 1));
+  await page.route("**/active-sessions.js", (route) => {
+    line.asked += 1;
+    return line.isBroken ? route.fulfill({ status: 503 }) : route.continue();
+  });
+  await page.goto(`${service.address}/account`);
+  await expect(page.getByText("Не удалось связаться с сервером")).toBeVisible();
+  await expect.poll(() => line.asked, { timeout: 30_000 }).toBe(3);
+  expect(line.loaded).toBe(1);
+  line.isBroken = false;
+  await expect(page.getByRole("button", { name: "Включить PIN" })).toBeVisible({ timeout: 20_000 });
+  await expect(page.locator(".active-session")).toHaveCount(1);
+  await expect(page.getByText("Не удалось связаться с сервером")).toBeHidden();
+  expect(line.loaded).toBe(2);
+});
+
 test("ending a session elsewhere leaves this one", async ({ page, context, browser, service }) => {
   await service.signIn(context, "Ира");
   const elsewhere = await browser.newContext();

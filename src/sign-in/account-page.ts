@@ -162,15 +162,24 @@ export async function startAccountPage({
     if (!contacts?.hidden) await showAccounts();
   }
 
-  const isReached = await loadChannels().then(() => true, orElse(false));
-  flow.bind();
-  if (!isReached) {
+  function awaitServer(work: () => unknown): void {
     flow.form.setChannels(null);
     const life = createLifetime();
     endWithPage(life);
-    // the account page shows only data from the server, so it is loaded again
-    whenReachable(life, isSignIn ? goOn : reload, { fetcher });
+    whenReachable(life, work, { fetcher });
   }
+
+  /** Browsers may remember a failed import, so the page is loaded again, but only once the file is there. */
+  async function reloadWithSessions(): Promise<void> {
+    const { ok } = await fetcher("/active-sessions.js");
+    if (!ok) throw new Error(noServer);
+    reload();
+  }
+
+  const isReached = await loadChannels().then(() => true, orElse(false));
+  flow.bind();
+  // the account page shows only data from the server, so it is loaded again
+  if (!isReached) awaitServer(isSignIn ? goOn : reload);
 
   if (!isSignIn) {
     nameScreen("Вход и безопасность");
@@ -180,7 +189,10 @@ export async function startAccountPage({
     showContacts = mountOwnContacts(start, call);
     const logout = part<HTMLButtonElement>("logout");
     const code = await sessionsCode;
-    if (!code) return report(noServer);
+    if (!code) {
+      if (isReached) awaitServer(reloadWithSessions);
+      return report(noServer);
+    }
     const sessions = code.mountActiveSessions({ logout, call, readOwner: owner, report, leavePage: replacePage });
     const isSignedIn = await sessions.load();
     if (!isSignedIn) return;
