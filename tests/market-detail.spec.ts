@@ -142,3 +142,29 @@ test("a reply follows the price until somebody types one, and its text isn't los
   await anna.getByRole("button", { name: "Выйти здесь" }).click();
   await expect(anna.locator(".question")).toContainText("Всё отправлено.");
 });
+
+test("a review that was taken back after a lost answer stays taken back, also after a reload", async ({
+  anna,
+  boris,
+  network,
+}) => {
+  const { id } = await post(boris, "listings", chair);
+  await post(anna, "listing-review", { listing: id, rating: 4, body: "Быстро ответил" });
+  await openApp(anna, network, "#market");
+  await openListing(anna, chair.title);
+  const [review, save] = [anna.getByLabel("Ваш отзыв"), anna.getByRole("button", { name: "Обновить отзыв" })];
+  await review.fill("Торгуется");
+  network.next("POST /api/listing-review", "broken answer");
+  await save.click();
+  await expect(anna.locator(".reviews .form-error")).toContainText("Нет подтверждения");
+  await review.fill("Быстро ответил");
+  // the listing is read anew, and has what was taken back
+  await anna.locator("[data-listing-like]").click();
+  await expect(anna.locator(".reviews .entry")).toContainText("Торгуется");
+  await expect(review).toHaveValue("Быстро ответил");
+  await anna.reload();
+  await openListing(anna, chair.title);
+  await expect(review).toHaveValue("Быстро ответил");
+  await save.click();
+  await expect(anna.locator(".reviews .entry")).toContainText("Быстро ответил");
+});

@@ -1,4 +1,4 @@
-import { changesOf } from "../forms/changes";
+import { changesOf, stillShown } from "../forms/changes";
 import { watchCutText } from "../forms/cut-text-notice";
 import { openFormDraft } from "../forms/form-draft";
 import { createFormRun } from "../forms/form-run";
@@ -67,6 +67,8 @@ export function bindAnswerForm({ panel, notice, form, target, send, onSent, next
   fillForm(form, { requestId: uuid() });
   /** The price of the listing, or the review that is being changed. */
   const drawn = valuesOf(form);
+  /** What of it a draft can count on: an answer that was sent without a reply may stand at the listing or not. */
+  let certain: Partial<Answer> = drawn;
   const draft = keepRequest<Answer>(form, {
     owner: panel.owner,
     target,
@@ -75,7 +77,7 @@ export function bindAnswerForm({ panel, notice, form, target, send, onSent, next
     // only what was typed: the listing may cost something else when the form comes back
     valuesOf() {
       const { requestId = "", ...answer } = valuesOf(form);
-      return { requestId, ...changesOf(drawn, answer) };
+      return { requestId, ...changesOf(certain, answer) };
     },
     fillForm: (_, answer) => fillForm(form, { ...drawn, ...answer }),
     // a review whose answer was lost stands in the form by now, without the blanks at its ends
@@ -93,11 +95,13 @@ export function bindAnswerForm({ panel, notice, form, target, send, onSent, next
     try {
       await draft.submit((answer) => {
         sent = { ...drawn, ...answer };
+        certain = stillShown(certain, sent);
         return send(sent);
       });
     } finally {
       for (const text of texts) text.readOnly = false;
     }
+    certain = drawn;
     fillForm(form, { ...next, requestId: uuid() });
     await onSent(sent);
   });
