@@ -181,21 +181,39 @@ test("a photo that was taken back after a try without an answer isn't shown to t
     ),
   );
   await tab(page, "Мои записи");
-  // the first try may have arrived or not
-  for (const fault of ["outage", "broken answer"] as const) {
-    await page.getByRole("button", { name: "Оставить отзыв" }).first().click();
+  const photo = page.locator("#reviewForm [name=photo]");
+  const save = (picture: string[]) =>
+    photo.setInputFiles(picture).then(() => page.getByRole("button", { name: "Сохранить" }).click());
+  /** Another photo may have arrived with the first try or not. */
+  async function takeBackAfter(fault: "outage" | "broken answer") {
     await page.locator("#reviewForm textarea").fill("Держится третью неделю");
-    const photo = page.locator("#reviewForm [name=photo]");
-    await photo.setInputFiles("service/samples/lake.jpg");
     network.next("POST /api/beauty/review", fault);
-    await page.getByRole("button", { name: "Сохранить" }).click();
+    await save(["service/samples/lake.jpg"]);
     await expect(status(page)).toHaveClass("error");
-    await photo.setInputFiles([]);
-    await page.getByRole("button", { name: "Сохранить" }).click();
+    await save([]);
     await expect(status(page)).toHaveText("Сохранено");
   }
-  const photos = service.change(({ all }) => all("select photo from beauty_reviews where visit like 'visit-of-%'"));
-  expect(photos).toEqual([{ photo: null }, { photo: null }]);
+  for (const fault of ["outage", "broken answer"] as const) {
+    await page.getByRole("button", { name: "Оставить отзыв" }).first().click();
+    await takeBackAfter(fault);
+  }
+  const photos = () =>
+    service.change(({ all }) => all("select photo from beauty_reviews where visit like 'visit-of-%'"));
+  expect(photos()).toEqual([{ photo: null }, { photo: null }]);
+
+  // an earlier one stays as long as none has taken its place
+  const change = page.getByRole("button", { name: "Изменить отзыв" }).first();
+  const shown = page.locator(".booking").first().getByAltText("Фото к отзыву");
+  await change.click();
+  await save(["service/samples/lake.jpg"]);
+  await expect(shown).toBeVisible();
+  await change.click();
+  await takeBackAfter("outage");
+  await expect(shown).toBeVisible();
+  await change.click();
+  await takeBackAfter("broken answer");
+  await expect(shown).toHaveCount(0);
+  expect(photos()).toEqual([{ photo: null }, { photo: null }]);
   await network.close();
 });
 

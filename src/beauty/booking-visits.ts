@@ -68,10 +68,9 @@ const opinionOf = (visit: BookedVisit, isMaster: boolean): Opinion =>
 function createOpinionChanges(shown: Opinion) {
   const changes = createChanges(shown);
   return (newest: Opinion, typed: Opinion): Opinion => {
-    // a photo that is no longer chosen isn't wanted, though it may have been sent
     const next = changes(newest, { ...typed, photo: typed.photo ?? shown.photo });
-    // the one that it has replaced is gone
-    return typed.photo || !next.photo ? next : { ...next, photo: newest.photo };
+    // one that is no longer chosen may have arrived: it isn't wanted, and the one that it has replaced is gone
+    return typed.photo || next.photo === newest.photo ? next : { ...next, photo: "" };
   };
 }
 
