@@ -258,6 +258,20 @@ for (const isSeen of [true, false])
     await network.close();
   });
 
+test("whoever presses «Изменить» once more finds what he has typed", async ({ page, service }) => {
+  // on a phone the form covers the list
+  await page.setViewportSize({ width: 1280, height: 800 });
+  addRecords(service, [["vera", "", "client", 0, { name: "Вера" }]]);
+  await openClients(page, service);
+  const [change, name] = [page.getByRole("button", { name: "Изменить" }), page.getByLabel("Имя")];
+  await change.click();
+  await name.fill("Вера Ким");
+  await change.click();
+  await expect(name).toHaveValue("Вера Ким");
+  await saveForm(page);
+  await expect(rows(page)).toHaveText(/Вера Ким/);
+});
+
 test("while another branch loads nothing can be saved, and a failure leads back to what is shown", async ({
   page,
   service,

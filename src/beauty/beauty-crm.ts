@@ -141,7 +141,8 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
   }
 
   function editRecord(id: string | null): void {
-    endEditing();
+    // pressed once more, the button leads back to the open form: what was typed there stays
+    if (id !== editing) endEditing();
     editing = id;
     view = createView(view, editing);
     drawSection();
