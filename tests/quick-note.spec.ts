@@ -169,6 +169,8 @@ test("an answer that comes after the dialog was closed leads nowhere", async ({ 
   });
   await save(anna);
   await anna.getByRole("button", { name: "Закрыть" }).click();
+  const question = anna.getByRole("dialog", { name: "Закрыть, не дожидаясь ответа?" });
+  await question.getByRole("button", { name: "Закрыть" }).click();
   await anna.getByRole("button", { name: "Звонки" }).first().click();
   await expect(anna.locator("#main h1")).toHaveText("Звонки");
   answer();

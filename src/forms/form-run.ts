@@ -1,15 +1,19 @@
 import { failureTextIn } from "../kit/request-json";
 import { FieldError, showFieldError } from "./field-error";
+import { isTold, longNoticeMs } from "./left-form";
 
 export type FormRecord = Record<string, FormDataEntryValue>;
 
 /**
- * Binds the action of a form: one run at a time, a failure stands at its field, in the form's error line, or in a toast.
- * The record holds the last value of each name. `holds` is for a form that closes after its action, or is drawn anew: a
- * letter typed meanwhile would be neither sent nor kept, so it takes none. With `endsWithForm` closing the form stops the
- * action, and therefore asks first.
+ * Binds the action of a form: one run at a time, a failure stands at its field, in the form's error line, or in a toast for
+ * whoever has closed the form. The record holds the last value of each name. A letter typed meanwhile would be neither sent
+ * nor kept, so the form takes none; one with a draft keeps it for the next thing to make, unless it `holds`, because it closes
+ * after its action, or is drawn anew. With `endsWithForm` closing the form stops the action, and therefore asks first.
  */
-export function createFormRun(notice: (text: string) => void, { holds = false, endsWithForm = false } = {}) {
+export function createFormRun(
+  notice: (text: string, visibleMs?: number) => void,
+  { holds = false, endsWithForm = false } = {},
+) {
   return (selector: string, action: (fields: FormRecord, form: HTMLFormElement) => Promise<void>): void => {
     const form = document.querySelector<HTMLFormElement>(selector);
     if (!form) throw new Error(`no form ${selector}`);
@@ -22,7 +26,9 @@ export function createFormRun(notice: (text: string) => void, { holds = false, e
       // a line with the role of a status belongs to a tool of the form
       const line = form.querySelector(".form-error:not([role=status])");
       if (submit) submit.disabled = true;
-      // closing the screen asks no question about a form that is being sent
+      const isHeld = holds || !(endsWithForm || "draft" in form.dataset);
+      const title = form.closest("dialog")?.ariaLabel;
+      // closing the screen asks another question about a form that is being sent
       if (!endsWithForm) form.dataset.sending = "";
       if (line) {
         line.textContent = "";
@@ -30,18 +36,20 @@ export function createFormRun(notice: (text: string) => void, { holds = false, e
       }
       try {
         const running = action(Object.fromEntries(new FormData(form)), form);
-        if (holds) form.inert = true;
+        if (isHeld) form.inert = true;
         await running.finally(() => {
-          if (holds) form.inert = false;
+          if (isHeld) form.inert = false;
         });
       } catch (error) {
-        if (error instanceof FieldError && form.isConnected) return showFieldError(error, form);
+        const isShown = form.checkVisibility();
+        if (error instanceof FieldError && isShown) return showFieldError(error, form);
         const text = failureTextIn(form)(error);
-        // the form is out of sight: the user has gone on to another screen
-        if (line && form.checkVisibility()) {
+        if (line && isShown) {
           line.textContent = text;
           line.className = "form-error error";
-        } else notice(text);
+        } else if (isShown) notice(text);
+        // whoever has gone on to something else has to hear what the sentence is about
+        else if (!isTold(error)) notice(title ? `«${title}»: ${text}` : text, longNoticeMs);
       } finally {
         if (submit) submit.disabled = false;
         delete form.dataset.sending;

@@ -7,7 +7,12 @@ export interface LeftForm {
   text: string;
 }
 
-const longNoticeMs = 15_000;
+export const longNoticeMs = 15_000;
+
+const told = new WeakSet<Error>();
+
+/** Whether somebody has learnt of this failure already. */
+export const isTold = (error: unknown): boolean => error instanceof Error && told.has(error);
 
 /**
  * Runs what a form sends. The form tells a failure itself as long as it is there; whoever has closed it learns it from a
@@ -20,7 +25,10 @@ export async function tellWhenLeft<Result>(
   try {
     return await work();
   } catch (error) {
-    if (!isCurrent()) notice(`${text} ${failureText(error)}`, longNoticeMs);
+    if (!isCurrent()) {
+      notice(`${text} ${failureText(error)}`, longNoticeMs);
+      if (error instanceof Error) told.add(error);
+    }
     throw error;
   }
 }

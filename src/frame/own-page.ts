@@ -2,6 +2,7 @@ import { serveByEar } from "../forms/by-ear";
 import { createKeptContent, foldForm, foldFormWithBack, foldOpenForm } from "../forms/kept-content";
 import { createOnceForms } from "../forms/once-form";
 import { createServerList, type ServerList, type ServerListOptions } from "../forms/server-list";
+import { askBeforeLeaving } from "../kit/ask-before-leaving";
 import { watchEditedForms } from "../kit/edited-forms";
 import { unheard } from "../kit/faults";
 import type { Markup } from "../kit/html";
@@ -104,19 +105,25 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
   let isOld = false;
   /** How much the server has taken of this page. */
   let written = 0;
+  /** How many writes have no answer yet. */
+  let writing = 0;
   // what is written while the page still starts is followed when it has
   let reload: () => Promise<unknown> = async () => {
     isOld = true;
   };
 
   const api: PageAccount["api"] = async (path, body, expected, options) => {
+    if (body !== undefined) writing += 1;
     try {
       const reply = await account.api(path, body, expected, options);
       if (body !== undefined) written += 1;
       return reply;
     } finally {
       // not before: another action may end and load the data while this write is still on its way
-      if (body !== undefined) isOld = true;
+      if (body !== undefined) {
+        isOld = true;
+        writing -= 1;
+      }
     }
   };
 
@@ -217,6 +224,8 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
     },
   };
   watchEditedForms();
+  // what a form with a draft sends is there again when he comes back
+  askBeforeLeaving(life, () => writing > 0 && !document.querySelector("form[data-draft][data-sending]"));
   serveByEar();
   life.listen(document, "keydown", ({ key }) => {
     if (key === "Escape" && !document.querySelector("dialog:modal")) foldOpenForm();

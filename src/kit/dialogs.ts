@@ -50,7 +50,11 @@ export function dismiss(dialog: HTMLDialogElement): void {
 /** Closes the dialog once `isCurrent` is false, which is checked after each change in the page. */
 export function closeWhenGone(dialog: HTMLDialogElement, isCurrent: () => boolean): void {
   const changes = new MutationObserver(() => isCurrent() || dialog.close());
-  changes.observe(document.body, { childList: true, subtree: true });
+  changes.observe(document.body, {
+    childList: true,
+    subtree: true,
+    attributeFilter: ["open", "disabled", "data-sending"],
+  });
   dialog.addEventListener("close", () => changes.disconnect());
 }
 
