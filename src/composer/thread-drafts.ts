@@ -138,7 +138,9 @@ export function createThreadDrafts({ app, drafts, device, getRow }: ThreadDrafts
     // a text that is being sent stays beside this one: until the queue has it, there is no other copy
     const leaving = new Set(draft.leaving.keys());
     draft.writing = [...draft.writing, revision ?? ""];
+    /** Called when the device has the text, as the draft or beside another one. */
     const settle = () => {
+      unstored.delete(keyOf(thread));
       const index = draft.writing.indexOf(revision ?? "");
       // the text may have been sent meanwhile
       if (index < 0) return;
@@ -151,7 +153,6 @@ export function createThreadDrafts({ app, drafts, device, getRow }: ThreadDrafts
       const saved = await drafts.saveDraft(...place, text, revision ?? "", undefined, reply?.id ?? null, leaving, id);
       settle();
       draft.isFull = false;
-      unstored.delete(keyOf(thread));
       if (draft.conflict && draft.revision === revision) {
         draft.conflict = false;
         draft.copies = saved.conflicts.length;

@@ -609,6 +609,36 @@ test("a text from another window stays, although a full device could keep nothin
   }
 });
 
+test.each([
+  ["grown", ["Буду в семь"]],
+  ["gone out", []],
+])("a text that found no room doesn't come back as it was, once it has %s beside another", async (way, copies) => {
+  const enqueue = async ({ revision }: OutgoingMessage) => page.otherWindow.sent(me, "chat", "c1", revision);
+  const page = await setUp({ enqueue });
+  await page.openChat("c1");
+  const clearUp = fillDevice();
+  onTestFinished(clearUp);
+  type("#messageInput", "Буду");
+  await page.draftSaved();
+  await page.openChat("c2");
+  clearUp();
+  await page.otherWindow.save(me, "chat", "c1", "Из другого окна", "r1");
+  await page.openChat("c1");
+  await page.draftSaved();
+  if (way === "grown") type("#messageInput", "Буду в семь");
+  else find<HTMLButtonElement>("#sendForm [type=submit]").click();
+  await page.draftSaved();
+  await page.openChat("c2");
+  await page.openChat("c1");
+  await page.draftSaved();
+  const { body, conflicts = [] } = (await page.otherWindow.read(me, "chat", "c1")) ?? {};
+  expect([field().value, body, conflicts.map((copy) => copy.body)]).toEqual([
+    "Из другого окна",
+    "Из другого окна",
+    copies,
+  ]);
+});
+
 test("a photo that a killed page has left beside the draft of a sent message stays", async () => {
   const page = await setUp();
   await page.otherWindow.save(me, "chat", "c1", "", "r1");
