@@ -1,10 +1,10 @@
 import type { App } from "../app/app";
 import { byOpening, type OpenThread } from "../chats/open-thread";
 import { orElse, unheard } from "../kit/faults";
-import { uuid } from "../kit/ids";
+import { isId, uuid } from "../kit/ids";
 import { isOutOfRoom, messageOf } from "../kit/records";
 import type { InboxRow } from "../model/chat-records";
-import { copiedRevision, goesOnFrom } from "../model/draft-revision";
+import { copiedRevision, goesOnFrom, lastChange } from "../model/draft-revision";
 import { entrust } from "../outbox/entrusted-texts";
 import type { LegacyOutboxSend } from "../outbox/message-outbox";
 import type * as draftStore from "../store/draft-store";
@@ -124,7 +124,8 @@ export function createThreadDrafts({ app, drafts, device, getRow }: ThreadDrafts
     const draft = draftOf(thread);
     draft.text = body;
     draft.revision = revision;
-    draft.id = id ?? uuid();
+    // a text of an earlier release may have been sent already
+    draft.id = [id, lastChange(revision)].find(isId) ?? uuid();
     draft.stored = revision;
     draft.reply = replyTo ? { id: replyTo } : null;
     draft.conflict = false;

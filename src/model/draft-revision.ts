@@ -40,6 +40,12 @@ function nameOf({ writer, number }: Change): string {
 const contentOf = ({ number }: Change): number =>
   Math.round((number % 1) * 1000) === copied ? Math.floor(number) : number;
 
+/** The newest change alone, which is like no other one. Earlier releases sent a text as the message of this id. */
+export function lastChange(revision: string): string {
+  const [writer = "", number] = revision.split("_");
+  return number === undefined ? writer : `${writer}_${number}`;
+}
+
 /** Whether a text contains everything that has happened to the other one. */
 export function goesOnFrom(revision: string, other: string): boolean {
   const [last] = changesIn(other);

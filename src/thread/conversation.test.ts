@@ -639,6 +639,16 @@ test.each([
   ]);
 });
 
+test("a text that an earlier release may have sent from a full device goes out as the same message", async () => {
+  const sent: OutgoingMessage[] = [];
+  const { openChat, otherWindow } = await setUp({ enqueue: async (one) => sent.push(one) });
+  await otherWindow.save(me, "chat", "c1", "Уже еду", "phone_7_desk_2");
+  await openChat("c1");
+  find<HTMLButtonElement>("#sendForm [type=submit]").click();
+  await vi.waitFor(() => expect(sent).toHaveLength(1));
+  expect(sent[0]?.id).toBe("phone_7");
+});
+
 test("a photo that a killed page has left beside the draft of a sent message stays", async () => {
   const page = await setUp();
   await page.otherWindow.save(me, "chat", "c1", "", "r1");
