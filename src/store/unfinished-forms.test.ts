@@ -29,6 +29,8 @@ test("what stands there already isn't counted, though its answer was lost and th
     "listing-review:bike": { rating: "4" },
     "listing-comment:boat": { body: "Вёсла есть?" },
     "post-comment:lake": { body: " Красиво" },
+    "rental:house": { start: "2027-05-01", end: "2027-05-03" },
+    "rental:hut": { start: "2027-05-01", end: "2027-05-03" },
   };
   for (const [target, form] of Object.entries(typed))
     await drafts.save("anna", "chat", target, JSON.stringify({ requestId: target, ...form }), target, undefined);
@@ -37,13 +39,15 @@ test("what stands there already isn't counted, though its answer was lost and th
     "listing-activity?listing=boat": {
       replies: [by("anna", { body: "Заберу сегодня", price: 900.5 })],
       reviews: [by("boris", { body: "Всё честно", rating: 5 })],
-      comments: [{ name: "Анна", body: "Вёсла есть?" }],
+      comments: [{ name: "Борис", body: "Вёсла есть?" }],
     },
     "listing-activity?listing=bike": { reviews: [by("anna", { body: "Едет", rating: 3 })] },
-    "posts/comments?post=lake": [{ name: "Анна", body: "Красиво" }],
+    "posts/comments?post=lake": [{ name: "Борис", body: "Красиво" }],
+    "rental-bookings?listing=house": { bookings: [{ guest: "anna", start: "2027-05-01", end: "2027-05-03" }] },
+    "rental-bookings?listing=hut": { busy: [{ start: "2027-05-01", end: "2027-05-03" }] },
   };
   const forms = createUnfinishedForms(store, async (path) => replies[path] ?? []);
   await forms.send("anna");
-  // the other two are a review like somebody else's, and a changed rating
-  expect(await forms.count("anna")).toBe(2);
+  // the others are a changed rating, and what somebody else has written or taken alike
+  expect(await forms.count("anna")).toBe(5);
 });

@@ -21,14 +21,17 @@ function contentOf(draft: Record<string, unknown>): Record<string, unknown> {
   }
 }
 
-/** Whether what somebody has typed stands there already: only the answer to it was lost. */
+/**
+ * Whether what somebody has typed stands there already: only the answer to it was lost. A row that doesn't say whose it is
+ * may be somebody else's with the same words.
+ */
 function standsIn(reply: unknown, owner: string, { requestId: _, ...typed }: Record<string, unknown>): boolean {
   const rows = (isRecord(reply) ? Object.values(reply) : [reply]).flatMap(recordsOf);
   const isSame = (stored: unknown, text: unknown) =>
     typeof stored === "number" ? stored === Number(text) : stored === textOf(text).trim();
   return rows.some(
-    ({ author = owner, ...row }) =>
-      author === owner && Object.entries(typed).every(([name, text]) => isSame(row[name], text)),
+    ({ author, guest = author, ...row }) =>
+      guest === owner && Object.entries(typed).every(([name, text]) => isSame(row[name], text)),
   );
 }
 
