@@ -2,7 +2,7 @@ import type { BrowserContext, Page } from "@playwright/test";
 import { countCard } from "../service/groups/chat-cards";
 import { openMapScript } from "./map-script";
 import { expect, openApp, TestService } from "./service";
-import { test } from "./two-people";
+import { overBadLine, test } from "./two-people";
 
 const kazan = { latitude: 55.79, longitude: 49.12, accuracy: 15 };
 
@@ -16,9 +16,13 @@ async function openPlaces(page: Page): Promise<void> {
   await page.getByRole("button", { name: "Местоположение" }).click();
 }
 
-async function share(page: Page): Promise<void> {
+async function openSharing(page: Page): Promise<void> {
   await openPlaces(page);
   await page.getByRole("button", { name: "Делиться местоположением на время" }).click();
+}
+
+async function share(page: Page): Promise<void> {
+  await openSharing(page);
   await page.getByRole("button", { name: "Начать передачу геопозиции" }).click();
   await expect(own(page).getByRole("button", { name: "Остановить передачу" })).toBeVisible();
 }
@@ -89,6 +93,28 @@ test("what was shared when the page closed is followed again by the next one", a
   await anna.context().setGeolocation({ ...kazan, latitude: 55.9 });
   await expect(link(theirs(boris))).toHaveAttribute("href", /55\.900000/, { timeout: 20_000 });
 });
+
+for (const [answer, fault] of [
+  ["has not come yet", "no answer"],
+  ["was lost", "broken answer"],
+] as const) {
+  overBadLine(
+    `whoever closes the dialog while the answer ${answer} isn't seen any more`,
+    async ({ anna, service, network }) => {
+      const places = () => service.change(({ all }) => all("select hours, stopped, lat from live_places"));
+      await standIn(anna.context());
+      await openSharing(anna);
+      await anna.getByLabel("Как долго делиться геопозицией").selectOption("8 ч");
+      network.next("POST /api/chat-live-locations", fault);
+      await anna.getByRole("button", { name: "Начать передачу геопозиции" }).click();
+      await expect.poll(places).toEqual([{ hours: 8, stopped: 0, lat: 55.79 }]);
+      if (fault === "broken answer") await expect(anna.getByText("Нет подтверждения от сервера.")).toBeVisible();
+      await anna.keyboard.press("Escape");
+      await expect(anna.locator("dialog[open]")).toHaveCount(0);
+      await expect.poll(places).toEqual([{ hours: 8, stopped: 1, lat: null }]);
+    },
+  );
+}
 
 test("a place is chosen on the map, and goes into the message as a link", async ({ page, context }) => {
   const maps = await openMapScript("ключ");

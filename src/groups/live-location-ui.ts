@@ -1,6 +1,7 @@
 import { showStatus } from "../forms/status-line";
 import { dateWithYear } from "../kit/formats";
 import { elementOf, html } from "../kit/html";
+import { partsOf } from "../kit/parts";
 import { messageOf } from "../kit/records";
 import { serverNow } from "../kit/server-time";
 import { isMapPoint, mapLink } from "../media/map-point";
@@ -93,23 +94,27 @@ export function liveLocationCreateForm({
     <p class="hint">Участники этой переписки будут видеть последнюю полученную точку до остановки или окончания срока. На этом этапе передача работает при открытом QUILBA; при блокировке телефона или закрытии приложения обновления могут приостанавливаться.</p>
     <p class="hint" role="status"></p>
     <button type="submit">Начать передачу геопозиции</button><button class="text-button" type="button">Закрыть</button></form>`) as HTMLFormElement;
-  const [submit, status] = [form.querySelector("button"), form.querySelector("[role=status]")] as [
-    HTMLButtonElement,
-    HTMLElement,
-  ];
+  const part = partsOf(form);
+  const submit = part<HTMLButtonElement>("button");
+  const choice = part<HTMLSelectElement>("select");
+  const status = part("[role=status]");
   const tellStatus = (text: string, isError = false) => showStatus(status, text, isError);
   form.querySelector<HTMLElement>(".text-button")?.addEventListener("click", close);
   form.onsubmit = async (event) => {
     event.preventDefault();
     if (!isCurrent() || submit.disabled) return;
     submit.disabled = true;
+    choice.disabled = true;
+    // closing the form takes back what it has begun: a question would only let that go on meanwhile
+    for (const option of choice.options) option.defaultSelected = option.selected;
     tellStatus("Определяем точку и подключаем передачу…");
     try {
-      await start(Number(new FormData(form).get("hours")));
+      await start(Number(choice.value));
     } catch (error) {
       if (isCurrent()) tellStatus(messageOf(error), true);
     } finally {
       submit.disabled = false;
+      choice.disabled = false;
     }
   };
   return form;

@@ -43,6 +43,8 @@ function createLiveSharing(app: App) {
   let timer: ReturnType<typeof setTimeout> | undefined;
   /** The last status that was reported of each sharing, so that a lost signal is told once and not at every attempt. */
   const told = new Map<string, string>();
+  /** Sharings of which their dialog has said that they run. Closing it leaves only these. */
+  const known = new Set<string>();
 
   function tellTrouble({ id, owner, status, error }: LiveLocationChange): void {
     const isNews = told.get(id) !== status;
@@ -107,13 +109,11 @@ function createLiveSharing(app: App) {
     if (!isCurrent()) return;
     const input = { id, ...address, hours, lat, lng, accuracy };
     const stop = () => manager.stop(id, identity.owner, identity.epoch);
-    let isStarting = true;
-    // the server may show the place already, and its answer can take long
-    life.own(() => isStarting && stop().catch(unheard));
+    // the server may show the place already, though its answer takes long or was lost
+    life.own(() => known.has(id) || stop().catch(unheard));
     try {
       await manager.start(input, identity.owner, identity.epoch);
     } finally {
-      isStarting = false;
       // the first wish to stop may have come before there was anything to stop
       if (life.ended) await stop().catch(unheard);
       await planRestore(identity);
@@ -168,10 +168,15 @@ function createLiveSharing(app: App) {
             try {
               await start(id, address, hours, panel);
             } catch (error) {
-              if (sendingFailure(error) === "taken") id = uuid();
+              if (sendingFailure(error) === "taken") {
+                // the failure says that the earlier one is there
+                known.add(id);
+                id = uuid();
+              }
               throw error;
             }
             if (!isCurrent()) return;
+            known.add(id);
             close();
             await app.press({ newestMessages: "" });
           },
