@@ -1,6 +1,7 @@
-import { chromium } from "@playwright/test";
+import { chromium, type Page } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";
 import { browserArgs } from "../scripts/test-browser.mjs";
+import { openFaultyNetwork } from "./faulty-network";
 import { expect, test, untilInstalled } from "./service";
 
 test("a client who finds no free hour looks at the master, and books the same service elsewhere", async ({
@@ -72,6 +73,38 @@ test("a master changes her card on two devices, and each change holds", async ({
     await expect(device.getByText("Карточка сохранена")).toBeVisible();
   }
   for (const [, field, text] of changes) await expect(page.getByLabel(field)).toHaveValue(text);
+});
+
+test("a phone number that is taken out after a lost answer stays out, whatever the page reads meanwhile", async ({
+  page,
+  context,
+  service,
+}) => {
+  const network = await openFaultyNetwork(service);
+  await service.signIn(context, "Вера");
+  const other = await context.newPage();
+  for (const device of [page, other]) await device.goto(`${network.address}/beauty-public-profile.html`);
+  const save = (device: Page) => device.getByRole("button", { name: "Сохранить" }).click();
+  const phone = page.getByLabel("Телефон для клиентов");
+  await phone.fill("+79270001122");
+  network.next("POST /api/beauty/card", "broken answer");
+  await save(page);
+  await expect(page.locator("#status")).toHaveClass("error");
+  await phone.fill("");
+  await phone.blur();
+
+  await other.getByLabel("Фото специалиста").setInputFiles("service/samples/lake.jpg");
+  await save(other);
+  await expect(other.getByText("Карточка сохранена")).toBeVisible();
+  await page.evaluate(() => window.dispatchEvent(new Event("quilba-online")));
+  await expect(page.getByAltText("Фото специалиста")).toBeVisible();
+  await expect(phone).toHaveValue("");
+  await save(page);
+  await expect(page.getByText("Карточка сохранена")).toBeVisible();
+  await other.reload();
+  await expect(other.getByAltText("Фото специалиста")).toBeVisible();
+  await expect(other.getByLabel("Телефон для клиентов")).toHaveValue("");
+  await network.close();
 });
 
 test("whoever has looked at one of the masters that he has found comes back to all of them", async ({ service }) => {

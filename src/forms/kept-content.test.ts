@@ -57,6 +57,20 @@ test("an untouched form is drawn with what is known now", () => {
   expect(field("price")).toBe(same);
 });
 
+test("a field that was emptied after a failure stays empty, unless its form has a draft", () => {
+  const card = (phone: string, isKept = false) =>
+    html`<form id="card"${isKept && html` data-draft`}><input name="phone" value="${phone}"></form>`;
+  for (const [isKept, phone] of [
+    [false, ""],
+    [true, "+7 917"],
+  ] as const) {
+    draw(card("", isKept), String(isKept));
+    content.querySelector("form")?.setAttribute("data-failed", "");
+    draw(card("+7 917", isKept), String(isKept));
+    expect(field("phone").value).toBe(phone);
+  }
+});
+
 test("of two forms under equal names only the one that was opened stays open", () => {
   const money = (count: number) =>
     html`<p>${count}</p>${["income", "expense"].map(

@@ -13,6 +13,13 @@ import { createLongTables } from "./long-tables";
 const nameOf = ({ id, dataset: { kind = "", variant = "", record = "" } }: HTMLFormElement): string =>
   id || JSON.stringify([kind, variant, record]);
 
+/**
+ * Whether the form holds something that a fresh one wouldn't. What has failed may be in the record all the same: a field that
+ * was emptied since must not come back with it. A draft knows that by itself.
+ */
+const isWanted = (form: HTMLFormElement): boolean =>
+  isEditedForm(form) || form.inert || form.matches("[data-failed]:not([data-draft])");
+
 /** The options that a select was drawn with. Those that a script has added since are no news of the server. */
 const drawnChoices = new WeakMap<HTMLSelectElement, string>();
 
@@ -49,7 +56,7 @@ export function createKeptContent(content: HTMLElement, onForm: (form: HTMLFormE
     const forms = [...content.querySelectorAll("form")].map((form) => [keyOf(form, shownPlace), form] as const);
     for (const [key, form] of forms) typed.set(key, form);
     // a form may have been sent, or emptied, after its section was left
-    for (const [key, form] of typed) if (!isEditedForm(form) && !form.inert) typed.delete(key);
+    for (const [key, form] of typed) if (!isWanted(form)) typed.delete(key);
     return new Map([...typed, ...forms.filter(([, form]) => form.contains(focused))]);
   }
 

@@ -165,7 +165,7 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
     form.inert = true;
     form.dataset.sending = "";
     const textOf = failureTextIn(form);
-    await guarded(async () => {
+    const isDone = await guarded(async () => {
       if (!form.hasAttribute("data-once")) return action({ ...sent, requestId: "" });
       let text: unknown;
       await once.send(form, async (requestId) => {
@@ -174,6 +174,7 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
       foldForm(form);
       return text;
     }, textOf);
+    form.toggleAttribute("data-failed", !isDone);
     delete form.dataset.sending;
     form.inert = false;
     button.disabled = false;
