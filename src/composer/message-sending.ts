@@ -26,6 +26,8 @@ export interface MessageSendingOptions {
   attachments: Pick<ComposerAttachments, "parts" | "returning" | "coming">;
   /** Shows a message while the queue is storing it. Returns a function that hides it again. */
   showLeaving: (thread: OpenThread, row: QueuedMessageRow, queued: Promise<unknown>) => () => void;
+  /** Draws the message that is being answered, above the composer. */
+  drawReply: (thread: OpenThread) => void;
   showPendingSend: (thread: OpenThread) => Promise<void>;
   refreshQueued: (thread: OpenThread) => Promise<void>;
   showNewest: (thread: OpenThread) => Promise<void>;
@@ -140,11 +142,14 @@ export function createMessageSending(options: MessageSendingOptions) {
     try {
       taken = (await queued) as Taken;
     } catch (error) {
-      drafts.putBack(thread, sent);
+      const shown = drafts.putBack(thread, sent);
       // with a file that was chosen since, it is another message
-      if ((attachments.parts?.selected(thread) ?? null) !== attachment) drafts.change(thread);
+      if ((attachments.parts?.selected(thread) ?? null) !== attachment) drafts.change(shown);
       hideLeaving();
-      if (thread.isOpen()) await options.showPendingSend(thread);
+      if (shown.isOpen()) {
+        options.drawReply(shown);
+        await options.showPendingSend(shown);
+      }
       throw error;
     }
     thread.life.own(() => URL.revokeObjectURL(attachment?.url ?? ""));

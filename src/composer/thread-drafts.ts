@@ -19,6 +19,8 @@ export interface ThreadDraftsOptions {
   drafts: ThreadDraftStore;
   device: WritersDevice;
   getRow: (thread: OpenThread) => InboxRow | undefined;
+  /** The conversation on the screen. */
+  getOpened: () => OpenThread | null;
 }
 
 /** The draft of a conversation. Each change gets a new revision. */
@@ -72,11 +74,21 @@ const isReplaced = ({ text, revision }: Pick<ThreadDraft, "text" | "revision">, 
   goesOnFrom(there.revision, revision) &&
   (text !== there.text || (text !== "" && !goesOnFrom(revision, there.revision)));
 
+/** Whether the device lacks something of the draft: it had no room, is still writing, or the queue is. */
+const isOnlyHere = ({ isFull, writing, leaving }: ThreadDraft): boolean =>
+  isFull || writing.length > 0 || leaving.size > 0;
+
 /** Saves drafts: on the device with every keystroke, on the server after a pause. */
-export function createThreadDrafts({ app, drafts, device, getRow }: ThreadDraftsOptions) {
+export function createThreadDrafts({ app, drafts, device, getRow, getOpened }: ThreadDraftsOptions) {
   const writers = createDraftWriters({ store: device });
-  const draftOf = byOpening(
-    ({ atOpening }): ThreadDraft => ({
+  /** The draft of the last opening, by conversation. */
+  const last = new Map<string, ThreadDraft>();
+  const draftOf = byOpening(({ owner, address, atOpening }): ThreadDraft => {
+    const key = JSON.stringify([owner, address.target]);
+    const known = last.get(key);
+    // a text that fails to leave comes back to where its writer is by then
+    if (known && isOnlyHere(known)) return known;
+    const draft: ThreadDraft = {
       text: atOpening.draft ?? "",
       revision: null,
       id: uuid(),
@@ -88,12 +100,11 @@ export function createThreadDrafts({ app, drafts, device, getRow }: ThreadDrafts
       isFull: false,
       copies: 0,
       reply: null,
-    }),
-  );
+    };
+    last.set(key, draft);
+    return draft;
+  });
   const serverCopy = createDraftServerCopy({ app, getDraft: draftOf });
-  /** The drafts that the device had no room for, by conversation: only this page has them. */
-  const unstored = new Map<string, ThreadDraft>();
-  const keyOf = ({ owner, address }: OpenThread) => JSON.stringify([owner, address.target]);
 
   /** Makes the text a new one, or the copy of another device's. */
   function revise(thread: OpenThread, copied?: string): void {
@@ -110,12 +121,19 @@ export function createThreadDrafts({ app, drafts, device, getRow }: ThreadDrafts
       : "Версии черновика";
   }
 
+  /** The opening in which the draft is on the screen: its writer may have left the conversation and come back. */
+  function shownOpening(thread: OpenThread): OpenThread {
+    const opened = getOpened();
+    return opened && draftOf(opened) === draftOf(thread) ? opened : thread;
+  }
+
   /** Shows the draft in the message field and in the chat list. */
   function showText(thread: OpenThread): void {
     const { text } = draftOf(thread);
     showInRow(getRow(thread), text);
-    if (!thread.isOpen()) return;
-    const field = thread.part<HTMLTextAreaElement>("messageInput");
+    const shown = shownOpening(thread);
+    if (!shown.isOpen()) return;
+    const field = shown.part<HTMLTextAreaElement>("messageInput");
     field.value = text;
     fitField(field);
   }
@@ -127,8 +145,10 @@ export function createThreadDrafts({ app, drafts, device, getRow }: ThreadDrafts
     // a text of an earlier release may have been sent already
     draft.id = [id, lastChange(revision)].find(isId) ?? uuid();
     draft.stored = revision;
+    draft.writing = [];
     draft.reply = replyTo ? { id: replyTo } : null;
     draft.conflict = false;
+    draft.isFull = false;
     draft.copies = conflicts.length;
   }
 
@@ -139,9 +159,7 @@ export function createThreadDrafts({ app, drafts, device, getRow }: ThreadDrafts
     // a text that is being sent stays beside this one: until the queue has it, there is no other copy
     const leaving = new Set(draft.leaving.keys());
     draft.writing = [...draft.writing, revision ?? ""];
-    /** Called when the device has the text, as the draft or beside another one. */
     const settle = () => {
-      unstored.delete(keyOf(thread));
       const index = draft.writing.indexOf(revision ?? "");
       // the text may have been sent meanwhile
       if (index < 0) return;
@@ -166,7 +184,6 @@ export function createThreadDrafts({ app, drafts, device, getRow }: ThreadDrafts
       // told only once, not at every further keystroke
       const isKnown = isCopied ? draft.conflict : isOutOfRoom(error) && draft.isFull;
       draft.isFull = isOutOfRoom(error);
-      if (draft.isFull) unstored.set(keyOf(thread), draft);
       if (isCopied && draft.revision === revision) {
         draft.conflict = true;
         draft.copies = Math.max(1, draft.copies);
@@ -223,20 +240,17 @@ export function createThreadDrafts({ app, drafts, device, getRow }: ThreadDrafts
   }
 
   /**
-   * Continues with what the device had no room for. The draft of another window replaces only an empty one. Answers
-   * false when there is nothing.
+   * Continues with what only this page has. The draft of another window replaces only an empty one. Answers false when
+   * there is nothing.
    */
   async function takeUnstored(thread: OpenThread): Promise<boolean> {
     const { owner, address } = thread;
-    const kept = unstored.get(keyOf(thread));
-    if (!kept) return false;
-    const isEmpty = () => !kept.text && !kept.reply;
+    const draft = draftOf(thread);
+    if (!isOnlyHere(draft)) return false;
+    const isEmpty = () => !draft.text && !draft.reply;
     const newer = await drafts.readNewerDraft(owner, address.scope, address.target, isEmpty);
-    const draft = Object.assign(draftOf(thread), kept);
-    if (newer) {
-      takeVersion(thread, newer);
-      unstored.delete(keyOf(thread));
-    } else if (!isEmpty()) draft.saved = saveAll(thread);
+    if (newer) takeVersion(thread, newer);
+    else if (!isEmpty()) draft.saved = saveAll(thread);
     return true;
   }
 
@@ -389,8 +403,12 @@ export function createThreadDrafts({ app, drafts, device, getRow }: ThreadDrafts
       entrust({ ...text, isDraft: true, earlier: revisionsOf(draft) }, saved);
     },
 
-    /** Puts the text of a refused message back into the field, before the text that was written since. */
-    putBack(thread: OpenThread, sent: SentDraft): void {
+    /**
+     * Puts the text of a refused message back into the field, before the text that was written since. Returns the opening
+     * in which it stands now.
+     */
+    putBack(left: OpenThread, sent: SentDraft): OpenThread {
+      const thread = shownOpening(left);
       const draft = draftOf(thread);
       const { owner, address } = thread;
       const { text } = draft;
@@ -407,6 +425,7 @@ export function createThreadDrafts({ app, drafts, device, getRow }: ThreadDrafts
         serverCopy.renew(thread);
       }
       showText(thread);
+      return thread;
     },
   };
 }

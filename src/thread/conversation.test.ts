@@ -590,21 +590,22 @@ test("a text that a full device could keep only in part is whole when its conver
   expect(find(".draft-versions-strip").hidden).toBe(false);
 });
 
-test("a text from another window stays, although a full device could keep nothing here before", async () => {
+test.each(["sent", "erased"])("another window's text stays, though what was %s here found no room", async (way) => {
   const page = await setUp({ enqueue: async () => ({ entry: { status: "sent" } }) });
   await page.openChat("c1");
   const clearUp = fillDevice();
   onTestFinished(clearUp);
   type("#messageInput", "Привет");
   await page.draftSaved();
-  find<HTMLButtonElement>("#sendForm [type=submit]").click();
+  if (way === "sent") find<HTMLButtonElement>("#sendForm [type=submit]").click();
+  else type("#messageInput", "");
   await vi.waitFor(() => expect(field().value).toBe(""));
   await page.openChat("c2");
   clearUp();
-  await page.otherWindow.save(me, "chat", "c1", "Из другого окна", "r1");
-  for (const visit of [1, 2]) {
+  for (const text of ["Из другого", "Из другого окна"]) {
+    await page.otherWindow.save(me, "chat", "c1", text, `desk_${text.length}`);
     await page.openChat("c1");
-    expect([visit, field().value]).toEqual([visit, "Из другого окна"]);
+    expect(field().value).toBe(text);
     await page.openChat("c2");
   }
 });
@@ -637,6 +638,39 @@ test.each([
     "Из другого окна",
     copies,
   ]);
+});
+
+test.each(["c1", "c2"])("a text whose sending fails late finds its writer, who is in %s by then", async (chat) => {
+  let fail: (() => void) | undefined;
+  const enqueue = () =>
+    new Promise((_, reject) => {
+      fail = () => reject(new Error("сервер его пока не подтвердил"));
+    });
+  const page = await setUp({ enqueue });
+  const open = async (id: string) => {
+    void page.openChat(id);
+    await vi.waitFor(() => expect([find("#sendForm").dataset.target, find("#chatSpace").inert]).toEqual([id, false]));
+  };
+  await page.openChat("c1");
+  onTestFinished(fillDevice());
+  type("#messageInput", "Буду в семь");
+  page.beginMessageReply(state.messages[1]);
+  find<HTMLButtonElement>("#sendForm [type=submit]").click();
+  await vi.waitFor(() => expect(fail).toBeDefined());
+  await open("c2");
+  await open("c1");
+  expect(field().value).toBe("");
+  type("#messageInput", "И Вера");
+  if (chat === "c2") await open("c2");
+  fail?.();
+  await vi.waitFor(() => expect(notices.at(-1)).toBe("сервер его пока не подтвердил"));
+  if (chat === "c2") await open("c1");
+  expect(field().value).toBe("Буду в семь\nИ Вера");
+  expect(find("#replyComposer").textContent).toContain("Ответ");
+  type("#messageInput", "Буду в семь\nИ Вера!");
+  await open("c2");
+  await open("c1");
+  expect(field().value).toBe("Буду в семь\nИ Вера!");
 });
 
 test("a text that an earlier release may have sent from a full device goes out as the same message", async () => {

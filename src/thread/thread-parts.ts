@@ -86,7 +86,7 @@ export function createThreadParts(options: ThreadPartsOptions) {
   } = options;
   const getRow = ({ address }: OpenThread) => ownRow(app.state.chats, address.target);
 
-  const drafts = createThreadDrafts({ app, drafts: stored, device, getRow });
+  const drafts = createThreadDrafts({ app, drafts: stored, device, getRow, getOpened: options.getOpened });
   const reader = app.getOwner();
   // this code mostly comes a while before the first conversation is opened, which then needn't wait
   if (reader) void drafts.prepare(reader);
@@ -129,6 +129,7 @@ export function createThreadParts(options: ThreadPartsOptions) {
     drafts,
     attachments,
     showLeaving: waiting.showLeaving,
+    drawReply: replies.draw,
     showPendingSend: pendingSends.show,
     refreshQueued: waiting.refresh,
     showNewest,
