@@ -207,6 +207,8 @@ export function createDraftCopy(opening: DatingOpening) {
     async saveCurrent(): Promise<void> {
       const value = readForm();
       if (!value) return;
+      // a lock forgets it while the text is on its way
+      const { pin } = opening;
       const failure = await store(value).then(
         () => null,
         (error: unknown) => ({ error }),
@@ -218,11 +220,12 @@ export function createDraftCopy(opening: DatingOpening) {
       }
       let saved = value;
       try {
-        const { pin } = opening;
-        await noteSent(value);
-        const newest = readDatingFields(await app.api("dating", { action: "open", pin }, owner));
-        saved = { ...newest, ...changesOf(shown ?? {}, value) };
-        await opening.request({ action: "save", ...saved, pin });
+        await opening.tellWhenLeft("Нет подтверждения, что черновик знакомств сохранён на сервере.", async () => {
+          await noteSent(value);
+          const newest = readDatingFields(await app.api("dating", { action: "open", pin }, owner));
+          saved = { ...newest, ...changesOf(shown ?? {}, value) };
+          await opening.request({ action: "save", ...saved, pin });
+        });
       } catch (error) {
         // another window or device has set or changed the PIN: the text goes on behind the new one
         if (isLockedOut(error)) await opening.reopen(value);

@@ -77,7 +77,8 @@ async function deleteProfile(opening: DatingOpening): Promise<void> {
   needServer(opening, "Для удаления анкеты подключитесь к интернету");
   await copy.settle();
   const commit = () => opening.request({ action: "delete", pin });
-  if (await changeOnServer(opening, () => drafts.deleteWithServer(owner, commit))) await opening.reopen();
+  const text = "Нет подтверждения, что анкета знакомств удалена.";
+  if (await changeOnServer(opening, text, () => drafts.deleteWithServer(owner, commit))) await opening.reopen();
 }
 
 /** `isDifferent`: the server has another text. */

@@ -1,5 +1,6 @@
 import type { App } from "../app/app";
 import { createFormRun, type FormRun } from "../forms/form-run";
+import { tellWhenLeft } from "../forms/left-form";
 import { askBeforeLeaving } from "../kit/ask-before-leaving";
 import { fill, html, type Markup } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
@@ -52,6 +53,8 @@ export interface DatingOpening {
   show(content: Markup, actions?: Record<string, () => unknown>): Ticket;
   /** Binds a form of the screen: a failure stands in its error line. */
   formRun: FormRun;
+  /** Runs what is sent from here. Whoever has left the section meanwhile learns by `text` that it has failed. */
+  tellWhenLeft<Result>(text: string, work: () => Promise<Result>): Promise<Result>;
   /** Both requests fail with the sentence of the server, or with one about the connection. */
   request(body: DatingRequest): Promise<unknown>;
   resetRequest(body?: Record<string, string>): Promise<unknown>;
@@ -104,8 +107,9 @@ export function createDatingOpening({ app, owner, drafts, openAnew }: DatingOpen
     redraw: () => app.route("dating"),
   });
 
-  function needCurrent(): void {
-    if (!isCurrent()) throw new Error("Аккаунт изменился. Откройте знакомства заново");
+  /** What was begun here goes out after the section was left, too. */
+  function needAccount(): void {
+    if (app.getOwner() !== owner) throw new Error("Аккаунт изменился. Откройте знакомства заново");
   }
 
   function bindButton(id: string, act: () => unknown): void {
@@ -157,9 +161,10 @@ export function createDatingOpening({ app, owner, drafts, openAnew }: DatingOpen
     },
 
     formRun: createFormRun(app.notice),
+    tellWhenLeft: (text, work) => tellWhenLeft(work, { isCurrent, notice: app.notice, text }),
 
     async request(body) {
-      needCurrent();
+      needAccount();
       if (!navigator.onLine) throw new Error("Нет сети");
       const isRead = body.action === "status" || body.action === "open";
       return app.api("dating", body, owner).catch((error: unknown) => {
@@ -169,7 +174,7 @@ export function createDatingOpening({ app, owner, drafts, openAnew }: DatingOpen
     },
 
     async resetRequest(body) {
-      needCurrent();
+      needAccount();
       return app.api("dating-pin-reset", body, owner).catch((error: unknown) => {
         throw isRefusal(error) ? error : new Error(failureText(error));
       });

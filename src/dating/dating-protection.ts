@@ -14,11 +14,15 @@ export function needServer({ offlineMode }: DatingOpening, text = offlineText): 
 
 /**
  * Runs a change that marks the draft of the device, and then changes the section on the server. A failure leaves open what
- * the server has now: the section opens anew and asks.
+ * the server has now: the section opens anew and asks. `text` tells it to whoever has left the section.
  */
-export async function changeOnServer(opening: DatingOpening, change: () => Promise<unknown>): Promise<boolean> {
+export async function changeOnServer(
+  opening: DatingOpening,
+  text: string,
+  change: () => Promise<unknown>,
+): Promise<boolean> {
   try {
-    await change();
+    await opening.tellWhenLeft(text, change);
     return true;
   } catch (error) {
     if (opening.isCurrent()) opening.app.notice(messageOf(error));
@@ -89,11 +93,14 @@ export async function disablePin(opening: DatingOpening): Promise<void> {
     isCurrent: view.isCurrent,
   });
   if (!isAgreed) return;
-  await copy.saveCurrent();
-  needServer(opening);
-  await copy.flush();
+  const text = "Нет подтверждения, что PIN знакомств отключён.";
+  await opening.tellWhenLeft(text, async () => {
+    await copy.saveCurrent();
+    needServer(opening);
+    await copy.flush();
+  });
   const commit = () => opening.request({ action: "disable-pin", pin });
-  const isChanged = await changeOnServer(opening, () =>
+  const isChanged = await changeOnServer(opening, text, () =>
     opening.localError
       ? drafts.commitProtectionWithoutRead(owner, commit)
       : drafts.changeProtection(owner, pin, null, commit),

@@ -30,12 +30,13 @@ export function showUnlock(opening: DatingOpening): void {
     <button type="submit">Открыть</button>
     <button id="datingForgotten" class="text-button" type="button">Забыли PIN?</button></form>
     ${reconnectButton(opening)}`;
-  opening.show(content, {
+  const view = opening.show(content, {
     datingForgotten: () => showPinReset(opening),
     datingReconnect: () => reconnect(opening),
   });
   const field = opening.app.main.querySelector<HTMLInputElement>("#datingUnlock [name=pin]");
-  if (!field) return;
+  // the form may be that of the next opening
+  if (!field || !view.isCurrent()) return;
   field.focus();
   opening.formRun("#datingUnlock", async ({ pin }) => {
     try {

@@ -303,6 +303,47 @@ test.each(["open", "save"])("what is typed during a save (at its %o) is on the d
   expect([server.text.name, await stored()]).toEqual(["Лиса", "Лисица"]);
 });
 
+/** What is sent from the profile, and how whoever has left the section learns that it has failed. */
+const deeds = {
+  save: ["Сохранить закрытый черновик", "Нет подтверждения, что черновик знакомств сохранён на сервере."],
+  "disable-pin": ["Отключить PIN", "Нет подтверждения, что PIN знакомств отключён."],
+  delete: ["Удалить анкету знакомств", "Нет подтверждения, что анкета знакомств удалена."],
+} as const;
+
+async function press(action: keyof typeof deeds): Promise<void> {
+  await button(deeds[action][0]).click();
+  if (action !== "save")
+    await page
+      .getByRole("dialog")
+      .getByRole("button", { name: /^(Отключить|Удалить)/ })
+      .click();
+}
+
+test.each(["save", "disable-pin"] as const)("the section is left before %s goes out: it does", async (action) => {
+  const { route } = await openDating("2714");
+  await about.fill("Люблю горы");
+  server.meanwhile = async (step) => step === "open" && route("chats");
+  await press(action);
+  await expect.poll(() => server.calls).toContain(action);
+  expect([server.text.about, server.pin]).toEqual(["Люблю горы", action === "save" ? "2714" : ""]);
+});
+
+test.each(Object.keys(deeds) as (keyof typeof deeds)[])(
+  "the section is left and %s fails: that is told",
+  async (action) => {
+    const { route, state } = await openDating("2714");
+    await about.fill("Люблю горы");
+    server.meanwhile = async (step) => {
+      if (step !== action) return;
+      await route("chats");
+      throw new ApiError("Нет связи", 503);
+    };
+    await press(action);
+    await expect.poll(() => notices.at(-1)).toContain(deeds[action][1]);
+    expect(state.route).toBe("chats");
+  },
+);
+
 test("a stranger's wrong PINs on the device take nothing from the owner", async () => {
   const { route } = await openDating("2714");
   await about.fill("Люблю горы");
