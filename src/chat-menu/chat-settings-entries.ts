@@ -112,7 +112,8 @@ const second: ChatMenuEntry[] = [
       const { openCommunicationSettings } = await onDemand(import("./communication-settings"));
       if (!thread.isOpen()) return;
       close();
-      await openCommunicationSettings({ owner: thread.owner, peer: row.peer, api: app.api, isCurrent: thread.isOpen });
+      const { api, notice } = app;
+      await openCommunicationSettings({ owner: thread.owner, peer: row.peer, api, notice, isCurrent: thread.isOpen });
     },
   },
   {

@@ -6,6 +6,7 @@ import { openCommunicationSettings, openSection } from "./communication-settings
 
 const dialog = () => document.querySelector<HTMLDialogElement>("dialog.sheet") as HTMLDialogElement;
 const box = (name: string) => dialog().querySelector<HTMLInputElement>(`[name=${name}]`) as HTMLInputElement;
+const notice = vi.fn();
 const save = () => dialog().querySelector<HTMLButtonElement>("[type=submit]") as HTMLButtonElement;
 const status = () => dialog().querySelector("[role=status]")?.textContent;
 
@@ -47,11 +48,28 @@ test("calls that were switched off in the open profile stay off when only the vo
   expect([profile.checked, profile.defaultChecked]).toEqual([false, true]);
 });
 
+test("nothing can be changed while it is being saved, and whoever closes it learns of a failure", async () => {
+  let fail = (_: Error) => {};
+  const saving = new Promise((_, reject) => {
+    fail = reject;
+  });
+  const api = async (_: string, body?: unknown) => (body ? saving : { peer: "boris", calls: true, voice: true });
+  await openCommunicationSettings({ owner: "anna", peer: "boris", api, notice, isCurrent: () => true });
+  box("calls").click();
+  save().click();
+  expect([box("calls").disabled, box("voice").disabled]).toEqual([true, true]);
+  dialog().close();
+  await vi.waitFor(() => expect(dialog()).toBeNull());
+  fail(new Error("Нет связи"));
+  const text = "Нет подтверждения, что настройки звонков и голосовых сохранены. Нет связи";
+  await vi.waitFor(() => expect(notice).toHaveBeenCalledWith(text, expect.anything()));
+});
+
 test("without the stored settings nothing can be changed, and another account sees none", async () => {
   let owner = "anna";
   const isCurrent = (account: string) => account === owner;
   const fail = async () => Promise.reject(new Error("Нет связи"));
-  await openCommunicationSettings({ owner, peer: "boris", api: fail, isCurrent });
+  await openCommunicationSettings({ owner, peer: "boris", api: fail, notice, isCurrent });
   expect([status(), box("calls").disabled, box("voice").disabled, save().disabled]).toEqual([
     "Нет связи",
     true,
@@ -65,6 +83,8 @@ test("without the stored settings nothing can be changed, and another account se
     owner = "vera";
     return { peer: "boris", calls: false, voice: false };
   };
-  expect(await openCommunicationSettings({ owner: "anna", peer: "boris", api: answer, isCurrent })).toBeUndefined();
+  expect(
+    await openCommunicationSettings({ owner: "anna", peer: "boris", api: answer, notice, isCurrent }),
+  ).toBeUndefined();
   await vi.waitFor(() => expect(dialog()).toBeNull());
 });

@@ -1,5 +1,6 @@
 import type { Api, App } from "../app/app";
 import { createChanges } from "../forms/changes";
+import { tellWhenLeft } from "../forms/left-form";
 import { openDialog } from "../kit/dialogs";
 import { isEditedField } from "../kit/edited-forms";
 import { html } from "../kit/html";
@@ -20,6 +21,7 @@ export interface CommunicationSettingsOptions {
   owner: string;
   peer?: string;
   api: Api;
+  notice: App["notice"];
   /** Whether the dialog may still speak for this account. */
   isCurrent: (owner: string) => boolean;
   onSaved?: (saved: CommunicationPreferences) => void;
@@ -63,6 +65,7 @@ export async function openCommunicationSettings({
   owner,
   peer = "*",
   api,
+  notice,
   isCurrent,
   onSaved,
 }: CommunicationSettingsOptions): Promise<HTMLDialogElement | undefined> {
@@ -77,33 +80,40 @@ export async function openCommunicationSettings({
     readPreferences(await api(`communication-preferences?${new URLSearchParams({ peer })}`, undefined, owner));
   let changes: ReturnType<typeof createChanges<CommunicationPreferences>>;
 
+  function hold(isHeld: boolean): void {
+    for (const control of [calls, voice, save]) control.disabled = isHeld;
+  }
+
+  function show(saved: CommunicationPreferences): void {
+    changes = createChanges(saved);
+    showStored(calls, saved.calls);
+    showStored(voice, saved.voice);
+  }
+
+  async function saveChoice(): Promise<void> {
+    const next = changes(await read(), { peer, calls: calls.checked, voice: voice.checked });
+    const saved = readPreferences(await api("communication-preferences", next, owner));
+    show(saved);
+    onSaved?.(saved);
+  }
+
   part<HTMLFormElement>("form").onsubmit = async (event) => {
     event.preventDefault();
     if (!isValid()) return dialog.close();
     if (save.disabled) return;
-    save.disabled = true;
+    hold(true);
     status.textContent = "Сохраняем…";
     try {
-      const wanted = { peer, calls: calls.checked, voice: voice.checked };
-      const next = changes(await read(), wanted);
-      const saved = readPreferences(await api("communication-preferences", next, owner));
-      if (!isValid()) return;
-      onSaved?.(saved);
-      changes = createChanges(saved);
-      for (const [box, name] of [
-        [calls, "calls"],
-        [voice, "voice"],
-      ] as const) {
-        // a box that was changed since stays as it is
-        if (box.checked === wanted[name]) box.checked = saved[name];
-        box.defaultChecked = saved[name];
-      }
+      await tellWhenLeft(saveChoice, {
+        isCurrent: isValid,
+        notice,
+        text: "Нет подтверждения, что настройки звонков и голосовых сохранены.",
+      });
       status.textContent = "Настройки сохранены.";
     } catch (error) {
-      if (isValid()) status.textContent = failureText(error);
-    } finally {
-      if (isValid()) save.disabled = false;
+      status.textContent = failureText(error);
     }
+    hold(false);
   };
 
   try {
@@ -112,10 +122,8 @@ export async function openCommunicationSettings({
       dialog.close();
       return undefined;
     }
-    changes = createChanges(stored);
-    showStored(calls, stored.calls);
-    showStored(voice, stored.voice);
-    for (const control of [calls, voice, save]) control.disabled = false;
+    show(stored);
+    hold(false);
     status.textContent = "";
   } catch (error) {
     if (isValid()) status.textContent = messageOf(error);
@@ -138,7 +146,8 @@ export const openSection = (app: App) => ({
         const box = document.querySelector<HTMLInputElement>('#profileForm [name="allow_calls"]');
         if (box) showStored(box, calls);
       }
-      await openCommunicationSettings({ owner, peer, api: app.api, isCurrent, onSaved: followProfile });
+      const { api, notice } = app;
+      await openCommunicationSettings({ owner, peer, api, notice, isCurrent, onSaved: followProfile });
     },
   },
 });
