@@ -1,7 +1,9 @@
 import { afterEach, expect, test, vi } from "vitest";
+import { userEvent } from "vitest/browser";
 import type { App, OwnProfile } from "../app/app";
 import { testApp } from "../app/app-testing";
 import { tellFieldRules } from "../forms/field-rules";
+import { hasUnsavedForm } from "../kit/edited-forms";
 import { html } from "../kit/html";
 import { ApiError, readFailed } from "../kit/request-json";
 import { createModal } from "../shell/modal";
@@ -537,4 +539,21 @@ test("a caption that was taken back after a lost answer stays taken back, howeve
   isLost = false;
   await press();
   expect([caption.value, server.caption]).toEqual(["", ""]);
+});
+
+test("whoever closes the form while it is being sent isn't asked: after a failure his changes stand there again", async () => {
+  await store.activateOfflineOwner("anna", undefined, true);
+  let fail = (_: Error) => {};
+  const saving = new Promise((_, reject) => {
+    fail = reject;
+  });
+  const { opened } = await open({ name: "Анна" }, { "POST profile": () => saving });
+  await opened;
+  await userEvent.fill(find('[name="name"]'), "Анна К.");
+  await expect.poll(() => hasUnsavedForm(dialog)).toBe(true);
+  await save();
+  await expect.poll(() => hasUnsavedForm(dialog)).toBe(false);
+  fail(new ApiError("Нет связи", 503));
+  await expect.poll(() => hasUnsavedForm(dialog)).toBe(true);
+  await store.clearSnapshots();
 });

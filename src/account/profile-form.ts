@@ -91,6 +91,7 @@ export async function openProfileForm(options: ProfileFormOptions, wanted = ""):
     isCurrent,
     read: (path) => forAccount(() => (isFresh ? readFresh(path, owner, { fetcher }) : app.api(path, undefined, owner))),
     write,
+    notice: app.notice,
     onSaved: (detail) => announce(window, "quilba-own-profile-updated", detail),
   });
   const territories = createTerritoryRows(part("#territoryRows"), app.notice);
@@ -163,7 +164,7 @@ export async function openProfileForm(options: ProfileFormOptions, wanted = ""):
   const identityChanges = createChanges(identity);
   const shown = profileValues(profile);
   const profileChanges = createChanges(shown, nameInProfile);
-  createFormRun(app.notice, { holds: true })("#profileForm", async (fields) => {
+  const saveProfile = async (fields: FormRecord): Promise<void> => {
     const values = readValues(fields);
     const readNewest = async () => {
       const reading = Promise.all(paths.map((path) => readFresh(path, owner, { fetcher })));
@@ -196,6 +197,11 @@ export async function openProfileForm(options: ProfileFormOptions, wanted = ""):
     app.notice("Профиль сохранён. Открыть его можно через «Мой профиль».");
     await app.route(app.state.route);
     announce(window, "quilba-profile-ready");
+  };
+  createFormRun(app.notice, { holds: true })("#profileForm", async (fields) => {
+    // whoever closes the form now finds his changes in it again after a failure, so nothing asks him
+    form.dataset.draft = "";
+    await saveProfile(fields).finally(() => delete form.dataset.draft);
   });
   return true;
 }
