@@ -1,5 +1,5 @@
 import { isRecord } from "../kit/records";
-import { type Fetcher, requestJson } from "../kit/request-json";
+import { ApiError, type Fetcher, requestJson } from "../kit/request-json";
 import { readPreviewBody } from "../media/preview-body";
 import { largestAvatar } from "../model/largest-files";
 
@@ -52,7 +52,7 @@ export function createProfileAvatarNetwork({
         { fetcher, timeoutMs: 20_000 },
       );
       needCurrent();
-      if (!response.ok || !isRecord(data) || data.ok !== true) throw new Error("Фото не сохранено");
+      if (!response.ok || !isRecord(data) || data.ok !== true) throw new ApiError("Фото не сохранено", response.status);
       return data;
     },
   };

@@ -9,6 +9,7 @@ const photoOf = (size: number, type = "image/png") => new Blob([new Uint8Array(s
 
 async function open(options: Partial<ProfileIdentityOptions> = {}) {
   const saved: unknown[] = [];
+  const notices: string[] = [];
   const context = { owner: "anna" };
   let state = {} as ProfileIdentityState;
   const controller = createProfileIdentityController({
@@ -22,12 +23,13 @@ async function open(options: Partial<ProfileIdentityOptions> = {}) {
     onState: (next) => {
       state = next;
     },
+    notice: (text) => void notices.push(text),
     onSaved: () => {},
     ...options,
   });
   const loading = controller.load();
   if (!options.readAvatar) await loading;
-  return { controller, loading, saved, context, state: () => state };
+  return { controller, loading, saved, notices, context, state: () => state };
 }
 
 // one sign for the reader, seven code points
@@ -101,4 +103,17 @@ test("a file that is no picture leaves the old photo", async () => {
   });
   expect(await controller.photo(photoOf(10))).toBe(false);
   expect(state().message).toBe("Фото не сохранено. Прежняя фотография остаётся.");
+});
+
+test.each([
+  ["caption", "Нет подтверждения, что сведения профиля сохранены. Нет связи"],
+  ["photo", "Нет подтверждения, что фото профиля сохранено. Нет связи"],
+] as const)("whoever has closed the form before its %s is saved learns that it isn't", async (kind, text) => {
+  const fail = async () => {
+    controller.close();
+    throw new Error("Нет связи");
+  };
+  const { controller, notices } = await open({ saveCaption: fail, saveAvatar: fail });
+  expect(await (kind === "photo" ? controller.photo(photoOf(1)) : controller.caption("Новая"))).toBe(false);
+  expect(notices).toEqual([text]);
 });

@@ -1,4 +1,5 @@
 import { createChanges } from "../forms/changes";
+import { type LeftForm, tellWhenLeft } from "../forms/left-form";
 import { orElse, reportFault, unheard } from "../kit/faults";
 import { isRecord, messageOf, statusOf } from "../kit/records";
 import { sameData } from "../kit/same-data";
@@ -24,7 +25,7 @@ export interface ProfileSaved {
   kind: "caption" | "avatar" | "birth";
 }
 
-export interface ProfileIdentityOptions {
+export interface ProfileIdentityOptions extends Pick<LeftForm, "notice"> {
   owner: string;
   isCurrent: (owner: string) => boolean;
   readDetails: (owner: string) => Promise<unknown>;
@@ -48,7 +49,7 @@ const isSaved = (reply: unknown) => isRecord(reply) && reply.ok === true;
 
 /** Photo, account type and caption of one account: loads them and saves each on its own. Late answers are dropped. */
 export function createProfileIdentityController(options: ProfileIdentityOptions) {
-  const { owner, isCurrent, onState, onSaved } = options;
+  const { owner, isCurrent, onState, onSaved, notice } = options;
   let isClosed = false;
   /** Goes up when a photo is chosen: the stored one that is still being loaded is then dropped. */
   let photoVersion = 0;
@@ -72,6 +73,8 @@ export function createProfileIdentityController(options: ProfileIdentityOptions)
     Object.assign(state, change);
     if (isOpen()) onState({ ...state, captionLimit: profileInformationLimit(state.accountType) });
   }
+
+  const left = (what: string): LeftForm => ({ isCurrent: isOpen, notice, text: `Нет подтверждения, что ${what}.` });
 
   function announce(kind: ProfileSaved["kind"]): void {
     try {
@@ -149,7 +152,7 @@ export function createProfileIdentityController(options: ProfileIdentityOptions)
     /** True only when caption and type are saved. */
     async caption(value: unknown, type: unknown = state.accountType): Promise<boolean> {
       if (!isOpen() || !state.ready || state.captionBusy) return false;
-      const saving = saveInformation(value, type);
+      const saving = tellWhenLeft(() => saveInformation(value, type), left("сведения профиля сохранены"));
       running = saving;
       return saving.then(isOpen, orElse(false));
     },
@@ -177,7 +180,8 @@ export function createProfileIdentityController(options: ProfileIdentityOptions)
         if (!photo || !isOpen()) return false;
         if (!isProfilePhoto(photo)) throw new Error("no photo");
         setState({ message: "Сохраняем фото…" });
-        if (!isSaved(await options.saveAvatar(owner, photo))) throw new Error("not saved");
+        const reply = await tellWhenLeft(() => options.saveAvatar(owner, photo), left("фото профиля сохранено"));
+        if (!isSaved(reply)) throw new Error("not saved");
         if (!isOpen()) return false;
         setState({ photo, message: "Фото профиля сохранено." });
         announce("avatar");

@@ -1,3 +1,4 @@
+import type { App } from "../app/app";
 import { onFileChosen } from "../kit/chosen-file";
 import { isEditedField } from "../kit/edited-forms";
 import { elementOf, html, type Markup } from "../kit/html";
@@ -22,6 +23,7 @@ export interface ProfileIdentityPanelOptions {
   read: (path: string, owner: string) => Promise<unknown>;
   write: (path: string, body: unknown, owner: string) => Promise<unknown>;
   fetcher?: Fetcher;
+  notice: App["notice"];
   onSaved: (saved: ProfileSaved) => void;
 }
 
@@ -40,7 +42,7 @@ const panel = (name: string): Markup => html`<section class="profile-identity" a
 
 /** Photo, account type and caption at the top of the profile form. Lives as long as the form is shown to its account. */
 export function mountProfileIdentityPanel(form: HTMLFormElement, options: ProfileIdentityPanelOptions) {
-  const { owner, name, isCurrent, read, write, fetcher, onSaved } = options;
+  const { owner, name, isCurrent, read, write, fetcher, notice, onSaved } = options;
   const section = elementOf(panel(name.trim()));
   const part = <Kind extends Element>(field: string) => section.querySelector(`[data-profile-${field}]`) as Kind;
   const image = part<HTMLImageElement>("photo");
@@ -110,20 +112,23 @@ export function mountProfileIdentityPanel(form: HTMLFormElement, options: Profil
     drawCaption();
   }
 
-  const network = createProfileAvatarNetwork({ owner, isCurrent: isAlive, fetcher });
+  const { read: readAvatar } = createProfileAvatarNetwork({ owner, isCurrent: isAlive, fetcher });
+  // a photo that is on its way arrives after the form was closed, too
+  const { save: saveAvatar } = createProfileAvatarNetwork({ owner, isCurrent, fetcher });
   const controller = createProfileIdentityController({
     owner,
     isCurrent: isAlive,
     readDetails: (account) => read("account-details", account),
-    readAvatar: network.read,
+    readAvatar,
     saveCaption(account, text, accountType) {
       // after a failure the fields show what was to be saved: what the server has may be what was taken back here
       [caption.value, type.value] = [text, accountType];
       return write("account-details", { caption: text, accountType }, account);
     },
-    saveAvatar: network.save,
+    saveAvatar,
     editPhoto: (file) => editAvatar(file, life),
     onState: drawState,
+    notice,
     onSaved,
   });
 
