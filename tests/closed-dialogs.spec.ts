@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { Page } from "@playwright/test";
-import { expect } from "./service";
+import { holdDevice } from "./held-device";
+import { expect, openApp } from "./service";
 import { post, overBadLine as test } from "./two-people";
 
 /**
@@ -103,7 +104,7 @@ test("a publication whose dialog was closed too early is finished from its chann
   await expect(strip).toBeHidden();
 });
 
-test("a post asks before its dialog closes while its photo is on its way, and not once it has gone out", async ({
+test("a post asks before its dialog closes while its photo is on its way, and once it has gone out waits for the answer", async ({
   anna,
   network,
 }) => {
@@ -129,4 +130,40 @@ test("a post asks before its dialog closes while its photo is on its way, and no
   await anna.keyboard.press("Escape");
   await expect(anna.locator("dialog[open]")).toHaveCount(0);
   await expect(anna.locator(".posts")).toContainText("Онега");
+});
+
+test("on a busy device a note is saved though its form has closed, and a status whose photo was given up isn't", async ({
+  anna,
+  service,
+  network,
+}) => {
+  const owner = service.change(({ one }) => one<{ id: string }>("select id from accounts where name = 'Анна'"))?.id;
+  service.change(({ run }) =>
+    run("insert into notebooks (id, owner, title, created) values ('home', ?, 'Дом', 1)", owner),
+  );
+  await openApp(anna, network, "#notebook");
+  await anna.locator("[data-note-action=new-note]").click();
+  const text = anna.locator("#noteForm textarea");
+  await text.fill("Купить");
+  await expect(anna.locator("#noteForm")).toContainText("Черновик сохранён на устройстве");
+  let free = await holdDevice(anna);
+  await text.fill("Купить корм");
+  await pressAndLeave(anna, "Сохранить");
+  await free();
+  await expect(toast(anna)).toHaveText("Изменение сохранено на устройстве и ожидает отправки");
+  await expect(anna.locator(".note")).toContainText("Купить корм");
+
+  await openApp(anna, network, "#stories");
+  await anna.locator("[data-compose-post]").click();
+  await expect(anna.getByLabel("Кто увидит")).toBeEnabled();
+  await anna.locator("#postForm [type=file]").setInputFiles("src/pages/quilba-icon-192.png");
+  await anna.getByRole("button", { name: "Применить", exact: true }).click();
+  free = await holdDevice(anna);
+  await anna.getByRole("button", { name: "Опубликовать Stories" }).click();
+  await anna.keyboard.press("Escape");
+  const question = anna.getByRole("dialog", { name: "Закрыть без сохранения?" });
+  await question.getByRole("button", { name: "Закрыть" }).click();
+  await free();
+  await expect(toast(anna)).toContainText("Публикация отменена");
+  expect(service.change(({ all }) => all("select id from posts where author = ?", owner))).toEqual([]);
 });

@@ -66,7 +66,8 @@ export function openNoteEditor({ app, owner, note, notebooks, topic, queue, onQu
   createFormRun(app.notice, { holds: true })("#noteForm", async () => {
     if (box.checked && Number.isNaN(Date.parse(due.value))) throw new FieldError("Выберите дату и время", due);
     const submitted = await draft.flush();
-    if (!panel.isCurrent()) return;
+    // whoever closes the form believes that his note is saved
+    if (app.getOwner() !== owner) return;
     const { value } = submitted;
     const body = {
       id: note?.id ?? null,

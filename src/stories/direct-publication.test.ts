@@ -1,5 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { ask } from "../kit/dialogs";
 import { fill } from "../kit/html";
+import { messageOf } from "../kit/records";
 import { createDirectPublication } from "./direct-publication";
 import type { Material } from "./publication-material";
 import { postForm, showKind } from "./story-composer-form";
@@ -69,6 +72,31 @@ test("what is changed while its file goes up isn't published as it was", async (
   await expect(publish()).rejects.toThrow("Публикация отменена или изменена.");
   expect(api).not.toHaveBeenCalled();
 });
+
+test.each([
+  ["Закрыть", "Публикация отменена или изменена.", 0],
+  ["Отмена", true, 1],
+])(
+  "nothing goes out while somebody is asked whether to close the form, and after «%s» as he says",
+  async (answer, end, calls) => {
+    let arrive = () => {};
+    upload.mockImplementationOnce(async () => {
+      await new Promise<void>((resolve) => {
+        arrive = resolve;
+      });
+      return Response.json({ id: "file1" });
+    });
+    const publishing = open()().catch(messageOf);
+    await vi.waitFor(() => expect(upload).toHaveBeenCalled());
+    void ask({ title: "Закрыть без сохранения?", text: "", yes: "Закрыть" }).then((isSure) => isSure && form.remove());
+    arrive();
+    await vi.waitFor(() => expect(form.textContent).toContain("Файл загружен"));
+    expect(api).not.toHaveBeenCalled();
+    await userEvent.click(page.getByRole("button", { name: answer }));
+    expect(await publishing).toBe(end);
+    expect(api).toHaveBeenCalledTimes(calls);
+  },
+);
 
 test("a failed upload is told in the form and repeated without preparing the file anew", async () => {
   const publish = open();

@@ -2,6 +2,7 @@ import { uploadAccountFile } from "../account/account-upload";
 import type { App } from "../app/app";
 import { uuid } from "../kit/ids";
 import { onDemand } from "../kit/on-demand";
+import { pause } from "../kit/pause";
 import { messageOf } from "../kit/records";
 import { sameData } from "../kit/same-data";
 import { resize } from "../media/resize";
@@ -63,6 +64,27 @@ async function prepare(file: File, { fields: { kind }, clip }: Wanted): Promise<
   return new File([photo], storyUploadName(file.name, photo.type), { type: photo.type });
 }
 
+const cancelled = "Публикация отменена или изменена.";
+
+/**
+ * Closing the form stops its publication until this moment. Whoever is just being asked about that hasn't decided yet, so it
+ * waits for him. After that closing stops nothing, and the form takes no letters.
+ */
+export async function sendFrom<Reply>(
+  form: HTMLFormElement,
+  isWanted: () => boolean,
+  send: () => Promise<Reply>,
+): Promise<Reply> {
+  while (document.querySelector(".question")) await pause(50);
+  if (!isWanted()) throw new Error(cancelled);
+  form.dataset.sending = "";
+  form.inert = true;
+  return send().catch((error: unknown) => {
+    form.inert = false;
+    throw error;
+  });
+}
+
 /** Each call publishes the form's content. False: the film has more parts, and the user is choosing the next one. */
 export function createDirectPublication({
   api,
@@ -89,7 +111,7 @@ export function createDirectPublication({
       progress.done();
     } catch (error) {
       progress.fail();
-      throw error;
+      throw isCurrent() ? error : new Error(cancelled);
     }
   }
 
@@ -98,21 +120,22 @@ export function createDirectPublication({
     const wanted = readForm();
     if (!pending || !isSame(pending.wanted, wanted)) pending = { wanted, id: uuid(), prepared: null, media: null };
     const publication = pending;
-    const check = (words: string) => {
-      if (!isCurrent() || !isSame(readForm(), wanted)) throw new Error(words);
+    const isWanted = () => isCurrent() && isSame(readForm(), wanted);
+    const check = () => {
+      if (!isWanted()) throw new Error(isCurrent() ? "Выбор изменился. Проверьте публикацию и повторите." : cancelled);
     };
     const { file, clip, fields } = wanted;
-    if (file && !publication.media)
-      await uploadFile(publication, file, () => check("Выбор изменился. Проверьте публикацию и повторите."));
-    check("Публикация отменена или изменена.");
-    // from here on closing the form stops nothing, and so asks nothing
-    form.dataset.sending = "";
-    await api("posts", { ...fields, media: publication.media, client_id: publication.id }, owner);
+    if (file && !publication.media) await uploadFile(publication, file, check);
+    await sendFrom(form, isWanted, () =>
+      api("posts", { ...fields, media: publication.media, client_id: publication.id }, owner),
+    );
     pending = null;
     form.querySelector("[data-publication-upload]")?.remove();
 
     const end = publication.prepared?.quilbaClipEnd ?? clip?.end ?? 0;
     if (!clip || !isCurrent() || end >= clip.duration - tailSeconds) return true;
+    form.inert = false;
+    delete form.dataset.sending;
     notice("Фрагмент опубликован. Выберите следующую часть.");
     await material.goOn(end).catch((error: unknown) => {
       notice(`Часть уже опубликована. Следующий фрагмент пока не выбран: ${messageOf(error)}`);

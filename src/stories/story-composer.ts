@@ -18,7 +18,7 @@ import { bindLocationFields } from "../territory/location-fields";
 import { storyAudience } from "./demo-header-context";
 import { createDemoStoryDrafts, demoStoryDrafts, isStoryVideo, type StoryDrafts } from "./demo-story-drafts";
 import { bindStoryFormDraft, type StoryFormState, storyRadius } from "./demo-story-form-draft";
-import { createDirectPublication } from "./direct-publication";
+import { createDirectPublication, sendFrom } from "./direct-publication";
 import type { FeedPost } from "./feed-post";
 import { bindPublicationMaterial, type Material } from "./publication-material";
 import { bindPublicationPrivacy } from "./publication-privacy-form";
@@ -126,6 +126,9 @@ export function openSection(app: App) {
       bindPublicationPrivacy(form, { request: (path, body) => api(path, body, owner), isCurrent, notice }),
     );
 
+    /** A text that the device has kept goes out all the same: closing its form has asked nothing. */
+    const isWanted = () => isCurrent() || form.matches("[data-draft]:not([data-unkept])");
+
     formRun("#postForm", async () => {
       await material.needClip();
       const chosen = material.get();
@@ -133,11 +136,13 @@ export function openSection(app: App) {
       needContent(form, chosen.file);
       const { submit } = await draft;
       await (await privacy).needSaved();
-      if (!isCurrent()) throw accountChanged();
+      if (getOwner() !== owner) throw accountChanged();
       if ((await claimDevice(offlineStore, owner)) === null) throw new Error("Не удалось открыть локальное хранилище");
       const entry = await submit((values) => {
         const story = { owner, form, material: chosen, values };
-        return queueStory(story).catch((error: unknown) => publishInstead(story, error));
+        return sendFrom(form, isWanted, () =>
+          queueStory(story).catch((error: unknown) => publishInstead(story, error)),
+        );
       });
       const isOut = entry.status === "published";
       if (isCurrent()) {
