@@ -136,6 +136,16 @@ testOnBadLine("an entry is passed on into a conversation, once", async ({ anna, 
   await dialog.getByRole("button", { name: "Отправить контакт" }).click();
   await dialog.getByRole("button", { name: "Закрыть" }).click();
   await expect(status(anna)).toContainText("Нет подтверждения, что контакт «Боря с работы» отправлен.");
+  await expect(boris.locator("#messages [data-message-id]")).toHaveCount(2);
+
+  // it has arrived all the same, so sending it again makes no third message
+  line.delayMs = 0;
+  await choose(anna, "Боря с работы", "Поделиться");
+  await dialog.getByLabel("Куда отправить").selectOption("Борис · личная переписка");
+  await dialog.getByRole("button", { name: "Отправить контакт" }).click();
+  await expect(status(anna)).toHaveText("Контакт отправлен в выбранную переписку.");
+  const sent = "select count(*) as count from messages where body like 'Боря с работы%'";
+  expect(service.change(({ one }) => one(sent))).toEqual({ count: 2 });
 });
 
 writers(

@@ -22,6 +22,12 @@ function readConversations(reply: unknown, account: string): Conversation[] {
   });
 }
 
+/**
+ * The ids of the messages that have no answer yet, by what they say and to whom: whoever opens the dialog again and sends
+ * the same once more makes no second message.
+ */
+const unanswered = new Map<string, string>();
+
 const option = ({ scope, id, name }: Conversation) =>
   html`<option value="${JSON.stringify({ scope, target: id })}">${name} · ${scope === "group" ? "группа/канал" : "личная переписка"}</option>`;
 
@@ -41,8 +47,6 @@ export function shareContact(
   const target = dialog.querySelector("select") as HTMLSelectElement;
   const status = dialog.querySelector("#shareStatus") as HTMLElement;
   const button = dialog.querySelector("#shareSend") as HTMLButtonElement;
-  /** The id of the message. It stays the same for a second try, so that the contact arrives only once. */
-  let messageId = uuid();
 
   async function offerTargets(): Promise<void> {
     const conversations = readConversations(await api("inbox"), owner);
@@ -56,7 +60,13 @@ export function shareContact(
 
   async function sendContact(): Promise<void> {
     const place = JSON.parse(target.value) as { scope: string; target: string };
-    const send = () => api("address-book/share", { contact: id, message_id: messageId, ...place });
+    const message = JSON.stringify([owner, contact, place]);
+    const messageId = unanswered.get(message) ?? uuid();
+    unanswered.set(message, messageId);
+    async function send(): Promise<void> {
+      await api("address-book/share", { contact: id, message_id: messageId, ...place });
+      unanswered.delete(message);
+    }
     const isCurrent = () => dialog.isConnected;
     await tellWhenLeft(send, { isCurrent, notice: tell, text: `Нет подтверждения, что контакт «${name}» отправлен.` });
     if (!isCurrent()) return;
@@ -65,7 +75,6 @@ export function shareContact(
   }
 
   target.onchange = () => {
-    messageId = uuid();
     button.disabled = !target.value;
   };
   button.onclick = async () => {
