@@ -84,6 +84,30 @@ test("what was dictated comes back as a neat text, and stands in the notebook on
   expect(notesOf(service)).toHaveLength(2);
 });
 
+test("a text that is put into the notebook stands there once, though its answer was lost and the page has gone", async ({
+  anna,
+  service,
+  network,
+}) => {
+  const status = anna.locator("#helperStatus");
+  await anna.getByLabel("Ваш текст").fill("Купить корм");
+  network.next("POST /api/notes", "broken answer");
+  await press(anna, "В блокнот");
+  await expect(status).toHaveClass(/error/);
+  await anna.reload();
+  await expect(anna.getByLabel("Ваш текст")).toHaveValue("Купить корм");
+
+  // the same over a slow line: she leaves for another tab and comes back
+  network.delayMs = 1000;
+  await press(anna, "В блокнот");
+  await press(anna, "Kids");
+  await press(anna, "KVI-помощник");
+  await expect(anna.getByLabel("Ваш текст")).toHaveValue("Купить корм");
+  await press(anna, "В блокнот");
+  await expect(status).toHaveText("Сохранено в блокноте.");
+  expect(notesOf(service)).toHaveLength(1);
+});
+
 test("an answer to a tab that was drawn anew is dropped", async ({ anna, model, network }) => {
   model.answer = "Поздно";
   await anna.getByLabel("Ваш текст").fill("Вопрос");

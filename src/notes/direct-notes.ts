@@ -16,9 +16,10 @@ export function createDirectNotes(api: Api, owner?: string) {
       return isRecord(topic) ? textOf(topic.id) : "";
     },
 
+    /** A note that is kept as a draft brings its own id. */
     async save(note: object): Promise<void> {
       try {
-        await api("notes", { ...note, requestId }, owner);
+        await api("notes", { requestId, ...note }, owner);
       } catch (error) {
         if (sendingFailure(error) === "taken") requestId = uuid();
         throw error;

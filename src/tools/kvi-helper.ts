@@ -1,8 +1,8 @@
 import type { Api } from "../app/app";
-import { type FormFields, fillFields, readFields } from "../forms/form-fields";
-import { keepFields } from "../forms/kept-fields";
-import { orElse, reportFault, unheard } from "../kit/faults";
+import { keepRequest } from "../forms/kept-fields";
+import { orElse, reportFault } from "../kit/faults";
 import { fill, html } from "../kit/html";
+import { uuid } from "../kit/ids";
 import { isRecord, textOf } from "../kit/records";
 import { failureText } from "../kit/request-json";
 import { longestNote } from "../model/longest-texts";
@@ -19,7 +19,7 @@ const screen = html`
   <p class="lead">Скажи мне — помогу записать мысль, составить текст или список дел.</p>
   <button id="helperVoice" class="listen" type="button" aria-pressed="false"><span class="glyph">🎙 </span>Скажи мне</button>
   <p class="hint">Диктовка зависит от браузера и может обрабатываться его поставщиком. Микрофон включается только по нажатию. Не диктуйте пароли, паспортные или медицинские сведения.</p>
-  <form id="helperTexts" hidden></form>
+  <form id="helperTexts" hidden><input type="hidden" name="requestId"></form>
   <label>Ваш текст<textarea id="helperInput" form="helperTexts" name="input" maxlength="2500" rows="4" autocomplete="off" dir="auto" placeholder="Например: составь вежливое сообщение о переносе встречи"></textarea></label>
   <div class="plates"><button type="button" data-helper-mode="rewrite" data-icon="edit">Красивый текст</button><button type="button" data-helper-mode="plan" data-icon="tasks">Список дел</button><button type="button" data-helper-mode="answer" data-icon="chats">Ответить</button></div>
   <p class="hint">Кнопка ИИ отправляет только этот текст локальной модели на сервере QUILBA. Модель может ошибаться; другие переписки и документы ей недоступны.</p>
@@ -28,9 +28,17 @@ const screen = html`
   <div class="action-bar"><button id="helperSave" class="primary" type="button">В блокнот</button><button id="helperFavorite" class="icon-only" data-icon="star" type="button" title="В избранное блокнота">☆ В избранное блокнота</button><button id="helperCopy" class="icon-only" data-icon="copy" type="button" title="Копировать">Копировать</button></div>
   <a class="text-button" data-icon="note" href="/#notebook">Открыть блокнот</a>`;
 
-function readTexts(value: unknown): FormFields {
+interface HelperTexts {
+  /** The id of the note that these texts become. */
+  requestId: string;
+  input: string;
+  result: string;
+}
+
+function readTexts(value: unknown): HelperTexts {
   if (!isRecord(value)) throw new Error("Сохранённый текст не читается");
-  return { input: textOf(value.input), result: textOf(value.result) };
+  const { requestId, input, result } = value;
+  return { requestId: textOf(requestId) || uuid(), input: textOf(input), result: textOf(result) };
 }
 
 /**
@@ -46,35 +54,32 @@ export function renderHelper(root: HTMLElement, api: Api, owner: Promise<string>
   const saves = [part<HTMLButtonElement>("Save"), part<HTMLButtonElement>("Favorite")];
   const notes = createDirectNotes(api);
   const texts = part<HTMLFormElement>("Texts");
+  const request = texts.elements.namedItem("requestId") as HTMLInputElement;
+  request.value = uuid();
 
   /** The fields lie outside of their form, which hears of their changes here. */
   const textChanged = () => texts.dispatchEvent(new Event("input"));
   for (const field of [input, result]) field.addEventListener("input", textChanged);
 
   async function keepTexts() {
-    const account = await owner;
-    const opened = keepFields<FormFields>(texts, {
-      owner: account,
-      scope: "chat",
+    const opened = keepRequest<HelperTexts>(texts, {
+      owner: await owner,
       target: "assistant",
       maxLength: 16_000,
       read: readTexts,
-      renew: (fields) => fields,
-      valuesOf: readFields,
-      fillForm: fillFields,
+      // another tab of the page may have taken the fields out of their form
+      valuesOf: () => ({ requestId: request.value, input: input.value, result: result.value }),
+      fillForm(_, values) {
+        request.value = values.requestId;
+        input.value = values.input;
+        result.value = values.result;
+      },
     });
     // what was typed before the account was known is newer than what the device has
     if (input.value || result.value) textChanged();
     return opened;
   }
   const kept = keepTexts().catch(orElse(null));
-
-  /** What stands in the notebook needs no copy here any more. The fields stay as they are until the page is left. */
-  async function forgetTexts(): Promise<void> {
-    const opened = await kept;
-    await opened?.takeOver();
-    await opened?.submit(async () => undefined);
-  }
 
   function showStatus(text: string, isError = false): void {
     status.textContent = text;
@@ -125,9 +130,14 @@ export function renderHelper(root: HTMLElement, api: Api, owner: Promise<string>
     if (body.length > longestNote)
       return showStatus(`Для заметки сократите результат до ${longestNote} символов.`, true);
     return runLocked(saves, async () => {
-      const notebook = await notes.findTopic("Мои заметки", () => true);
-      await notes.save({ notebook, body, pinned, source: "KVI-помощник" });
-      forgetTexts().catch(unheard);
+      async function send(own: { requestId?: string }): Promise<void> {
+        const notebook = await notes.findTopic("Мои заметки", () => true);
+        await notes.save({ notebook, body, pinned, source: "KVI-помощник", ...own });
+      }
+      const draft = await kept;
+      // what stands in the notebook needs no copy here any more. The fields stay as they are until the page is left
+      await (draft ? draft.submit(({ requestId }) => send({ requestId })) : send({}));
+      request.value = uuid();
       showStatus(pinned ? "Сохранено в избранных заметках." : "Сохранено в блокноте.");
     });
   }
