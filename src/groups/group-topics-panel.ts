@@ -93,6 +93,7 @@ export async function openGroupTopicsPanel(app: App, id: string): Promise<void> 
       notice,
       isCurrent,
       api: transport.request,
+      change: transport.change,
       onShown(topics, until) {
         transport.watchTopics(topics);
         tellTerm(until);

@@ -10,6 +10,7 @@ let section: HTMLDetailsElement;
 let sent: [path: string, body: Record<string, unknown>][];
 let access: { restricted: boolean };
 let isOpen: boolean;
+let isChanging: boolean;
 let notices: string[];
 /** Settles when the line lets the next requests through. */
 let line: Promise<unknown>;
@@ -38,6 +39,7 @@ async function press(button: string): Promise<void> {
 beforeEach(async () => {
   sent = [];
   isOpen = true;
+  isChanging = false;
   notices = [];
   line = reading = Promise.resolve();
   access = { restricted: false };
@@ -46,8 +48,8 @@ beforeEach(async () => {
     { member: "gleb", expiresAt: null, canPublish: false },
   ];
   const api = async (path: string, body?: Record<string, unknown>) => {
-    // a closed panel begins no request
-    if (!isOpen) throw new Error("Аккаунт или переписка изменились");
+    // a closed panel begins no request, except for a change
+    if (!isOpen && !isChanging) throw new Error("Аккаунт или переписка изменились");
     if (!body) {
       await reading;
       return { access, members, grants };
@@ -59,7 +61,13 @@ beforeEach(async () => {
     return {};
   };
   const notice = (text: string) => notices.push(text);
-  const page = { group: { id: "g1" }, owner: "anna", api, notice, isCurrent: () => isOpen };
+  async function change(work: () => Promise<unknown>): Promise<void> {
+    isChanging = true;
+    await work().finally(() => {
+      isChanging = false;
+    });
+  }
+  const page = { group: { id: "g1" }, owner: "anna", api, change, notice, isCurrent: () => isOpen };
   section = mountTopicAccessControls(page as never, { id: "t1", title: "Уроки" }, () => now);
   document.body.replaceChildren(section);
   section.open = true;
@@ -119,6 +127,20 @@ for (const [outcome, failure, told] of [
     await vi.waitFor(() => expect([access.restricted, notices]).toEqual([!failure, told]));
   });
 }
+
+test("a permission whose panel is closed while the newest one is read is changed all the same", async () => {
+  choose("member", "vera");
+  choose("term", "forever");
+  let answer = (): void => undefined;
+  reading = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  part<HTMLButtonElement>("[data-grant]").click();
+  isOpen = false;
+  answer();
+  await vi.waitFor(() => expect(sent).toEqual([["grant", { member: "vera", expiresAt: null, canPublish: true }]]));
+  expect(notices).toEqual([]);
+});
 
 test("closing asks from a change until it is saved, also while the newest permission is read", async () => {
   const asks = () => hasUnsavedForm(document);

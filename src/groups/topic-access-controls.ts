@@ -1,4 +1,5 @@
 import { createChanges } from "../forms/changes";
+import { drawFields, readFields } from "../forms/form-fields";
 import { tellWhenLeft } from "../forms/left-form";
 import { isEditedField } from "../kit/edited-forms";
 import { dateWithYear } from "../kit/formats";
@@ -84,16 +85,13 @@ function content({ restricted, members, grants }: Settings, chosen: string | und
     }<p class="hint" role="status"></p>`;
 }
 
-/**
- * A folded section. The members are loaded when it is opened, because a group may have thousands. Its form asks before it is
- * closed with changes, also while they are saved: a closed panel sends nothing more, and a permission is read before it is
- * changed.
- */
+/** A folded section. The members are loaded when it is opened, because a group may have thousands. */
 export function mountTopicAccessControls(
-  { group, owner, api, isCurrent, notice }: Pick<TopicsPage, "group" | "owner" | "api" | "isCurrent" | "notice">,
+  page: Pick<TopicsPage, "group" | "owner" | "api" | "change" | "isCurrent" | "notice">,
   topic: Pick<GroupTopic, "id" | "title">,
   now: () => number = serverNow,
 ): HTMLDetailsElement {
+  const { group, owner, api, isCurrent } = page;
   const address = { group: group.id, topic: topic.id };
   const section = elementOf(
     html`<details><summary>Доступ и срок участия</summary><form class="panel"></form></details>`,
@@ -137,7 +135,8 @@ export function mountTopicAccessControls(
   const restriction = () => part<HTMLInputElement>("[name=restricted]");
 
   /** Whoever closes the panel meanwhile believes that the topic is closed to the others. */
-  const left = { isCurrent, notice, text: `Нет подтверждения, что доступ к теме «${topic.title}» сохранён.` };
+  const text = `Нет подтверждения, что доступ к теме «${topic.title}» сохранён.`;
+  const save = (work: () => Promise<void>) => tellWhenLeft(() => page.change(work), { ...page, text });
 
   async function saveRestriction(): Promise<void> {
     const box = restriction();
@@ -148,13 +147,12 @@ export function mountTopicAccessControls(
   /** Sends a change of one member. An owner who has ticked the box before means that, too. */
   async function changeMember(path: "grant" | "revoke", body: Promise<Grant> | Pick<Grant, "member">): Promise<void> {
     const chosen = member();
-    // both leave at once, because a closed panel sends nothing more. The permission goes first: otherwise the member
-    // would lose the topic for a moment
-    async function changes(): Promise<void> {
+    await save(async () => {
       const fields = await body;
+      // the permission goes first: otherwise the member would lose the topic for a moment
       await Promise.all([send(path, fields), isEditedField(restriction()) && saveRestriction()]);
-    }
-    await tellWhenLeft(changes, left);
+      drawFields(root, readFields(root));
+    });
     await load(chosen);
   }
 
@@ -205,7 +203,7 @@ export function mountTopicAccessControls(
     const button = target instanceof Element ? target.closest("button") : null;
     if (!button) return;
     const { configure, grant: isGrant, revoke: from } = button.dataset;
-    if (configure !== undefined) void run("Сохраняем…", () => tellWhenLeft(saveRestriction, left), "Сохранено");
+    if (configure !== undefined) void run("Сохраняем…", () => save(saveRestriction), "Сохранено");
     if (isGrant !== undefined) void grant();
     if (from !== undefined) void run("Сохраняем…", () => changeMember("revoke", { member: from }), "Сохранено");
   };

@@ -154,6 +154,22 @@ test("a refusal of other calls ends no access", async () => {
   expect(await transport.check()).toBe(true);
 });
 
+test.each(["the screen", "the transport"])(
+  "a change that reads first is written after the end of %s, too",
+  async (end) => {
+    const transport = open();
+    await transport.change(async () => {
+      const reading = transport.request(topics);
+      if (end === "the screen") isCurrent = false;
+      else transport.close();
+      await reading;
+      await transport.request("/topics/configure", { group: "g1", topic: "t1", closed: true });
+    });
+    expect(api).toHaveBeenLastCalledWith("/topics/configure", { group: "g1", topic: "t1", closed: true });
+    await expect(transport.request(topics)).rejects.toEqual(refused(409, "Аккаунт или переписка изменились"));
+  },
+);
+
 test.each(["the screen", "the transport", "the account"])("an answer after the end of %s is nobody's", async (end) => {
   const transport = open();
   api.mockImplementationOnce(async () => {

@@ -77,6 +77,8 @@ export function createTopicAccessTransport({
   let isClosed = false;
   let isGroupLost = false;
   let groupWatch: { close(): void } | null = null;
+  /** How many changes are under way. */
+  let changing = 0;
   /** The topics on the screen. Every new screen gets a new object. */
   let view: { topics: string[]; watch?: { close(): void } } = { topics: [] };
 
@@ -109,7 +111,7 @@ export function createTopicAccessTransport({
   }
 
   const changed = () => new TransportRefusal(409, "Аккаунт или переписка изменились");
-  const begin = () => holdIdentity(store, owner, { isHere, changed });
+  const begin = () => holdIdentity(store, owner, { isHere: () => changing > 0 || isHere(), changed });
 
   function replaceView(topics: string[]): typeof view {
     view.watch?.close();
@@ -211,6 +213,16 @@ export function createTopicAccessTransport({
   return {
     request,
     check,
+
+    /** Runs a change that reads before it writes: closing the screen doesn't stop it halfway. */
+    async change<Result>(work: () => Promise<Result>): Promise<Result> {
+      changing += 1;
+      try {
+        return await work();
+      } finally {
+        changing -= 1;
+      }
+    },
 
     /** Watches the access to the group, of which the device knows by an earlier request. */
     watchGroup,

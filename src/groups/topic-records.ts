@@ -59,9 +59,11 @@ export interface TopicsPage {
   owner: string;
   isManager: boolean;
   api: TopicCall;
+  /** Runs a change of the settings. It goes on when the panel is closed meanwhile. */
+  change<Result>(work: () => Promise<Result>): Promise<Result>;
   isCurrent(): boolean;
   tell(text: string): void;
-  notice(text: string): void;
+  notice(text: string, visibleMs?: number): void;
   /** Runs one action at a time, then opens `next`. A failure is shown in the status line. */
   send(work: () => Promise<unknown>, next: TopicPlace): Promise<void>;
 }

@@ -1,4 +1,5 @@
 import { createChanges } from "../forms/changes";
+import { drawFields, readFields } from "../forms/form-fields";
 import { tellWhenLeft } from "../forms/left-form";
 import { elementOf, html } from "../kit/html";
 import { type GroupTopic, readTopics, type TopicsPage } from "./topic-records";
@@ -7,7 +8,7 @@ const settingsOf = ({ closed, comments_topic }: GroupTopic) => ({ closed, commen
 
 /** The owner's settings of a topic: who can write in it, and which topic takes the questions about its materials. */
 export function topicSettings(page: TopicsPage, topic: GroupTopic, topics: GroupTopic[]): HTMLElement {
-  const { group, api, send } = page;
+  const { group, api, change, send } = page;
   const discussions = topics.filter(({ id, kind }) => kind === "discussion" && id !== topic.id);
   const isChosen = (id: string) => id === topic.comments_topic && html` selected`;
   // only for materials: two discussions linked to each other would both disappear from the list
@@ -28,17 +29,20 @@ export function topicSettings(page: TopicsPage, topic: GroupTopic, topics: Group
     const fields = new FormData(form);
     const chosen = { closed: fields.has("closed"), commentsTopic: String(fields.get("comments") ?? "") || null };
     async function configure(): Promise<void> {
-      // a discussion has no second setting, and whoever closes the panel at once has sent the only one
+      // a discussion has no second setting
       const newest = choice && (await readTopics(api, group.id)).find(({ id }) => id === topic.id);
       const next = newest ? changes(settingsOf(newest), chosen) : chosen;
       await api("/topics/configure", { group: group.id, topic: topic.id, ...next });
+      drawFields(form, readFields(form));
     }
     const text = `Нет подтверждения, что настройки темы «${topic.title}» сохранены.`;
-    const saving = send(() => tellWhenLeft(configure, { ...page, text }), { topic: topic.id });
+    const saving = send(() => tellWhenLeft(() => change(configure), { ...page, text }), { topic: topic.id });
+    form.dataset.sending = "";
     // on a slow line only a grey button says that the press has counted
     form.inert = button.disabled = true;
     await saving;
     form.inert = button.disabled = false;
+    delete form.dataset.sending;
   }
   button.onclick = save;
   form.onsubmit = (event) => {

@@ -1,3 +1,4 @@
+import { mayClose } from "../kit/edited-forms";
 import { unheard } from "../kit/faults";
 import { elementOf, html } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
@@ -7,16 +8,12 @@ import type { TopicCall } from "./topic-access-transport";
 import { topicListPage } from "./topic-list-page";
 import { type DrawnPage, topicPage } from "./topic-page";
 import { pressedPlace } from "./topic-place";
-import { readTopicMessages, readTopics, type TopicGroup, type TopicPlace, type TopicsPage } from "./topic-records";
+import { readTopicMessages, readTopics, type TopicPlace, type TopicsPage } from "./topic-records";
 
-export interface TopicsViewOptions {
+export interface TopicsViewOptions extends Pick<TopicsPage, "group" | "owner" | "api" | "change" | "notice"> {
   root: HTMLElement;
   scroller: HTMLElement;
   life: Lifetime;
-  group: TopicGroup;
-  owner: string;
-  api: TopicCall;
-  notice: (text: string) => void;
   isCurrent: () => boolean;
   /** Called with the topics on the screen and the end of access to them: ms by the server's clock, or null. */
   onShown: (topics: string[], until: number | null) => void;
@@ -40,6 +37,7 @@ export function mountTopics({
   group,
   owner,
   api,
+  change,
   notice,
   isCurrent,
   onShown,
@@ -61,6 +59,7 @@ export function mountTopics({
       owner,
       isManager,
       api,
+      change,
       notice,
       isCurrent: () => isCurrent() && shown === page,
       tell: (text) => page.isCurrent() && tellStatus(text),
@@ -124,7 +123,8 @@ export function mountTopics({
     const { button, place } = pressedPlace(target) ?? {};
     if (!button || !place || button.ariaDisabled || (sending && sending === shown)) return;
     button.ariaDisabled = "true";
-    await navigate(place).catch((error: unknown) => isCurrent() && tellStatus(messageOf(error)));
+    if (await mayClose(root))
+      await navigate(place).catch((error: unknown) => isCurrent() && tellStatus(messageOf(error)));
     button.ariaDisabled = null;
   };
 
