@@ -1,6 +1,7 @@
 import type { App } from "../app/app";
 import { needOwner } from "../app/need-owner";
 import { readField } from "../forms/field-error";
+import { drawFields, readFields } from "../forms/form-fields";
 import { createFormRun } from "../forms/form-run";
 import { openPanel } from "../forms/panel";
 import { shortDateTime } from "../kit/formats";
@@ -71,14 +72,18 @@ export async function openGroupAccessPanel(app: App, group: string): Promise<voi
     HTMLSelectElement,
     HTMLInputElement,
   ];
+  const accessTerm = choice.form as HTMLFormElement;
   const line = root.querySelector("[role=status]") as HTMLElement;
 
   function showTerm(): void {
     const term = terms.get(choice.value);
     line.textContent = term === undefined ? "Срок пока не назначен" : `Текущий срок: ${shortDateTime(term)}`;
   }
+  /** What stands in the form now is saved, or nothing was changed yet: closing it asks nothing. */
+  const noteShown = () => drawFields(accessTerm, readFields(accessTerm));
   choice.onchange = () => {
     end.value = "";
+    noteShown();
     showTerm();
   };
   if (choice.value) showTerm();
@@ -91,6 +96,7 @@ export async function openGroupAccessPanel(app: App, group: string): Promise<voi
     if (!isRecord(reply) || reply.memberId !== member || reply.expiresAt !== expiresAt)
       throw new Error("Сервер не подтвердил выбранный срок");
     terms.set(member, expiresAt);
+    noteShown();
     if (choice.value === member) line.textContent = `Срок сохранён: ${shortDateTime(expiresAt)}`;
   });
 }

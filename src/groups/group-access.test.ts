@@ -1,8 +1,14 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { testApp, testState } from "../app/app-testing";
+import { hasUnsavedForm } from "../kit/edited-forms";
 import { createModal } from "../shell/modal";
-import { parseAccessExpiry } from "./group-access-panel";
+import { openGroupAccessPanel, parseAccessExpiry } from "./group-access-panel";
 import { openGroupReminderPanel } from "./group-reminder-panel";
+
+const members = ["anna", "boris", "vera"].map((id) => ({ id, name: id }));
+vi.mock("../kit/fresh-read", () => ({
+  readFresh: async () => ({ group: { owner: "anna" }, members, grants: [] }),
+}));
 
 const now = new Date(2026, 0, 15, 12).getTime();
 
@@ -58,4 +64,30 @@ test("only what ends soon is reminded of, and nothing stays for the next account
 test("a reply of another form is told as a failure", async () => {
   await open({ reminders: Array(101).fill(reminder({})) });
   expect(dialog.textContent).toContain("Не удалось загрузить напоминания.");
+});
+
+test("a term that is saved, or a look at another member, is nothing to lose", async () => {
+  const api = async (_: string, body: unknown) => {
+    const { member, expiresAt } = body as Record<string, unknown>;
+    return { memberId: member, expiresAt };
+  };
+  const modal = createModal(dialog, dialog.firstElementChild as HTMLElement);
+  await openGroupAccessPanel(testApp({ state: testState("anna"), api, modal }), "g");
+  const [choice, end] = ["select", "input"].map((field) => dialog.querySelector(field)) as [
+    HTMLSelectElement,
+    HTMLInputElement,
+  ];
+  const choose = (member: string) => {
+    choice.value = member;
+    choice.dispatchEvent(new Event("change"));
+  };
+  choose("vera");
+  expect(hasUnsavedForm(dialog)).toBe(false);
+  end.value = "2090-01-01T10:00";
+  expect(hasUnsavedForm(dialog)).toBe(true);
+  dialog.querySelector("form")?.requestSubmit();
+  await vi.waitFor(() => expect(dialog.textContent).toContain("Срок сохранён"));
+  expect(hasUnsavedForm(dialog)).toBe(false);
+  choose("boris");
+  expect(hasUnsavedForm(dialog)).toBe(false);
 });
