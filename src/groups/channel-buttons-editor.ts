@@ -1,11 +1,12 @@
 import { createChanges } from "../forms/changes";
+import { createFormRun } from "../forms/form-run";
+import { tellWhenLeft } from "../forms/left-form";
 import { orElse } from "../kit/faults";
 import { readFresh } from "../kit/fresh-read";
 import { fill, html } from "../kit/html";
 import { loadStyle } from "../kit/load-style";
 import { onDemand } from "../kit/on-demand";
 import { messageOf } from "../kit/records";
-import { failureText } from "../kit/request-json";
 import { textDigest } from "../kit/text-digest";
 import type { ChannelPostActions } from "../model/chat-records";
 import type { OfflineStore } from "../store/offline-store";
@@ -13,7 +14,7 @@ import { buttonFields, readButtonFields } from "./channel-button-fields";
 import { type PostView, readActions } from "./channel-post-view";
 import { type ChatPoll, isChatPoll } from "./chat-poll-records";
 import { pollCreateForm } from "./chat-poll-ui";
-import { openPollDraft } from "./poll-form-draft";
+import { openPollDraft, type PollDraft } from "./poll-form-draft";
 
 const labels = {
   comments: "Комментарии",
@@ -27,6 +28,7 @@ export interface ButtonsEditorOptions {
   /** The current buttons. */
   actions: ChannelPostActions;
   onChanged: (actions: ChannelPostActions, said: string) => void;
+  notice: (text: string, visibleMs?: number) => void;
   store: OfflineStore;
 }
 
@@ -57,30 +59,20 @@ async function writeButtons(view: PostView, { changes }: EditorState, actions: C
 }
 
 function drawEditor(view: PostView, options: EditorState, polls: readonly ChatPoll[]): void {
-  const { actions, onChanged } = options;
+  const { actions, onChanged, notice } = options;
   fill(
     view.root,
-    html`<form>${buttonFields({ actions, labels, polls })}
+    html`<form id="postButtons">${buttonFields({ actions, labels, polls })}
       <p class="form-error" role="alert"></p><button type="submit">Сохранить кнопки</button></form>
       <button class="text-button" type="button" data-icon="plus">Создать опрос</button>`,
   );
   const form = view.root.querySelector("form") as HTMLFormElement;
-  const submit = form.querySelector("[type=submit]") as HTMLButtonElement;
   const create = view.root.querySelector("form + button") as HTMLButtonElement;
 
-  form.onsubmit = async (event) => {
-    event.preventDefault();
-    if (submit.disabled) return;
-    submit.disabled = true;
-    try {
-      const saved = await writeButtons(view, options, readButtonFields(form));
-      if (view.isCurrent()) onChanged(saved, "Кнопки этой публикации сохранены");
-    } catch (error) {
-      view.say(failureText(error), true);
-    } finally {
-      submit.disabled = false;
-    }
-  };
+  createFormRun(notice)("#postButtons", async () => {
+    const saved = await writeButtons(view, options, readButtonFields(form));
+    if (view.isCurrent()) onChanged(saved, "Кнопки этой публикации сохранены");
+  });
   create.onclick = () =>
     openPollForm(view, { ...options, actions: readButtonFields(form) }, polls).catch((error) =>
       view.say(messageOf(error), true),
@@ -89,7 +81,7 @@ function drawEditor(view: PostView, options: EditorState, polls: readonly ChatPo
 
 /** Asks for a new poll and links it to the post. The device keeps the draft until both are done. */
 async function openPollForm(view: PostView, editor: EditorState, polls: readonly ChatPoll[]): Promise<void> {
-  const { actions, onChanged, store } = editor;
+  const { actions, onChanged, notice, store } = editor;
   const { group, post } = view.address;
   const [draft] = await Promise.all([
     openPollDraft({
@@ -108,11 +100,14 @@ async function openPollForm(view: PostView, editor: EditorState, polls: readonly
     onDraftChange: draft.save,
     cancel: () => drawEditor(view, editor, polls),
     async create(poll) {
-      const saved = await draft.submit(poll, async ({ id, question, options, multiple }) => {
+      const send = async ({ id, question, options, multiple }: PollDraft) => {
         const form = { action: "create", scope: "group", target: group, id, question, options, multiple };
         await view.api("chat-polls", form);
         return writeButtons(view, editor, { ...actions, pollId: id });
-      });
+      };
+      const { isCurrent } = view;
+      const text = "Нет подтверждения, что опрос добавлен к публикации. Он сохранён: откройте «Создать опрос» ещё раз.";
+      const saved = await tellWhenLeft(() => draft.submit(poll, send), { isCurrent, notice, text });
       if (view.isCurrent()) onChanged(saved, "Опрос создан и добавлен к публикации");
     },
   });

@@ -1,6 +1,8 @@
 import type { PageApp } from "../app/app";
 import { watchThreadViewAccess } from "../chats/thread-view-access";
 import type { Panel } from "../forms/panel";
+import { dismiss } from "../kit/dialogs";
+import { mayClose } from "../kit/edited-forms";
 import { unheard } from "../kit/faults";
 import { fill, html } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
@@ -120,7 +122,7 @@ export async function mountChannelPostActions({
   );
   const part = partsOf(root);
   const [nav, place, status] = [part("nav"), part("nav + .panel"), part("[role=status]")];
-  part("footer button").onclick = panel.close;
+  part("footer button").onclick = () => dismiss(panel.dialog);
 
   let views = 0;
 
@@ -149,7 +151,7 @@ export async function mountChannelPostActions({
       key: "poll",
       label: "Опрос",
       isOn: () => actions.pollId !== null,
-      open: (view) => openPostPoll(view, { canClose: options.canConfigure === true }),
+      open: (view) => openPostPoll(view, { canClose: options.canConfigure === true, notice }),
     },
     {
       key: "direct",
@@ -164,7 +166,7 @@ export async function mountChannelPostActions({
       key: "configure",
       label: "Настроить кнопки",
       isOn: () => options.canConfigure === true,
-      open: (view) => openButtonsEditor(view, { actions, onChanged: changeActions, store }),
+      open: (view) => openButtonsEditor(view, { actions, onChanged: changeActions, notice, store }),
     },
   ];
 
@@ -219,7 +221,7 @@ export async function mountChannelPostActions({
   nav.onclick = async ({ target }) => {
     const key = target instanceof Element && target.closest<HTMLElement>("[data-key]")?.dataset.key;
     const button = buttons.find((one) => one.key === key);
-    if (!button) return;
+    if (!button || !(await mayClose(place))) return;
     const opening = open(button);
     const number = views;
     await opening.catch((error: unknown) => {

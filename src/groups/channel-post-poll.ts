@@ -1,3 +1,4 @@
+import { tellWhenLeft } from "../forms/left-form";
 import { readFresh } from "../kit/fresh-read";
 import { fill, html } from "../kit/html";
 import { loadStyle } from "../kit/load-style";
@@ -13,7 +14,10 @@ function readPoll(reply: unknown, id: string): ChatPoll {
 }
 
 /** Shows the poll of a post, where readers can also answer it. */
-export async function openPostPoll(view: PostView, { canClose }: { canClose: boolean }): Promise<void> {
+export async function openPostPoll(
+  view: PostView,
+  { canClose, notice }: { canClose: boolean; notice: (text: string, visibleMs?: number) => void },
+): Promise<void> {
   const { owner } = view.identity;
   const readLinked = async () => {
     const reply = await view.read("poll");
@@ -25,18 +29,22 @@ export async function openPostPoll(view: PostView, { canClose }: { canClose: boo
     readFresh(`chat-polls?${new URLSearchParams({ id })}`, owner),
     onDemand(loadStyle("chat-cards")),
   ]);
-  if (!view.isCurrent()) return;
+  const { isCurrent } = view;
+  if (!isCurrent()) return;
+  const poll = readPoll(reply, id);
 
   /** Fails when the owner has linked another poll to the post meanwhile. */
-  async function change(body: Record<string, unknown>): Promise<ChatPoll> {
+  async function send(body: Record<string, unknown>): Promise<ChatPoll> {
     if ((await readLinked()) !== id) throw new Error("Опрос публикации изменился. Откройте его заново.");
     return readPoll(await view.api("chat-polls", { ...body, id }), id);
   }
+  const text = `Нет подтверждения, что изменение в опросе «${poll.question}» сохранено.`;
+  const change = (body: Record<string, unknown>) => tellWhenLeft(() => send(body), { isCurrent, notice, text });
   fill(view.root, html`<h3 class="unseen">Опрос к публикации</h3>`);
   view.root.append(
-    pollCard(readPoll(reply, id), {
+    pollCard(poll, {
       canClose,
-      isCurrent: view.isCurrent,
+      isCurrent,
       vote: (_, selection) => change({ action: "vote", selection }),
       close: () => change({ action: "close" }),
     }),
