@@ -66,6 +66,16 @@ const forms: LeftForm[] = [
     field: "#joinForm textarea",
   },
   {
+    name: "an application to a community that was found in the chat list",
+    async open(page, service) {
+      await openApp(page, service);
+      await page.getByRole("button", { name: "Поиск переписки" }).click();
+      await page.locator("#chatSearch").fill("Двор");
+      await page.locator('[data-inbox-catalog-group="yard"]').click();
+    },
+    field: "#joinForm textarea",
+  },
+  {
     name: "the own profile",
     async open(page, service) {
       await openApp(page, service);

@@ -44,6 +44,8 @@ for (const [membership, access, caption, shown] of [
     const isShown = await showInboxCatalogEntry({
       id: "g",
       query: "лес",
+      owner: "anna",
+      notice: () => undefined,
       api: async () => [row("g", { membership, access })],
       modal(_, { text }) {
         dialogs.push(text);

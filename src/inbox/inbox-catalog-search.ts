@@ -1,7 +1,9 @@
 import type { Api, App } from "../app/app";
 import type { InboxFilter } from "../chats/inbox-order";
+import { createFormRun } from "../forms/form-run";
+import { createOnceForms } from "../forms/once-form";
 import { elementOf, html, type Markup } from "../kit/html";
-import { isRecord, messageOf, textOf } from "../kit/records";
+import { isRecord, textOf } from "../kit/records";
 import { createTextSearch, foldText } from "../kit/search-text";
 import type { InboxRow } from "../model/chat-records";
 import {
@@ -87,9 +89,11 @@ export async function loadInboxCatalog(
 export interface CatalogEntryOptions {
   id: string;
   query: string;
-  /** The client, bound to the account that searches. */
+  /** The account that searches, and the client bound to it. */
+  owner: string;
   api: Api;
   modal: App["modal"];
+  notice: App["notice"];
   isCurrent: () => boolean;
   needProfile: (wish: () => Promise<void>) => boolean;
   /** What the server says about the membership now. */
@@ -105,9 +109,9 @@ const pending = html`<p role="status">Заявка отправлена. Сод�
 
 const joinForm = ({ membership, access }: CatalogMatch): Markup => html`
   ${membership === "rejected" && html`<p>Предыдущая заявка отклонена. Вы можете подать новую.</p>`}
-  <form>
+  <form id="joinForm">
     <label>Расскажите о себе<textarea name="note" maxlength="500" rows="3" autocomplete="off"></textarea></label>
-    <p class="form-error" data-catalog-status role="status"></p>
+    <p class="form-error" data-catalog-status role="alert"></p>
     <button type="submit">${access === "open" ? "Вступить" : "Подать заявку"}</button>
   </form>`;
 
@@ -115,7 +119,7 @@ const joinForm = ({ membership, access }: CatalogMatch): Markup => html`
  * Shows a community that was found, or opens it when the account is a member by now. False when the answer came too late.
  */
 export async function showInboxCatalogEntry(options: CatalogEntryOptions): Promise<boolean> {
-  const { id, query, api, modal, isCurrent, needProfile, onMembership, onAccepted } = options;
+  const { id, query, owner, api, modal, notice, isCurrent, needProfile, onMembership, onAccepted } = options;
   const rows = await loadInboxCatalog(query, (path) => api(path), isCurrent);
   if (!rows) return false;
   const community = inboxCatalogRows(rows, query, []).find((row) => row.id === id);
@@ -143,8 +147,10 @@ export async function showInboxCatalogEntry(options: CatalogEntryOptions): Promi
   const form = section?.querySelector("form");
   if (!section || !form) return true;
   const status = form.querySelector("[data-catalog-status]") as HTMLElement;
-  const submit = form.querySelector("[type=submit]") as HTMLButtonElement;
-  const isShown = () => isCurrent() && dialog.open && section.isConnected;
+  const isShown = () => dialog.open && section.isConnected;
+  // the form of the catalogue has the same draft
+  const forms = createOnceForms(owner, "communities");
+  forms.keep(form, id);
 
   function closeEntry(): boolean {
     if (!isShown()) return false;
@@ -152,34 +158,27 @@ export async function showInboxCatalogEntry(options: CatalogEntryOptions): Promi
     return true;
   }
 
-  async function sendRequest(note: unknown, isWanted = isShown): Promise<void> {
+  async function join(note: unknown): Promise<"accepted" | "pending"> {
     const reply = await api("groups/join", { group: id, note });
-    if (!isWanted()) return;
     const joined = isRecord(reply) && reply.ok === true && memberships.find((one) => one === reply.membership);
     if (joined !== "accepted" && joined !== "pending")
       throw new Error("Сервер не подтвердил вступление. Проверьте состояние перед повтором.");
+    return joined;
+  }
+
+  async function sendRequest(applicant: HTMLFormElement, note: unknown, isWanted = isShown): Promise<void> {
+    const joined = await forms.send(applicant, () => join(note));
     onMembership(joined);
-    if (joined === "accepted") await (isShown() ? onAccepted(closeEntry) : onAccepted(undefined, isWanted));
-    else if (isShown()) form?.replaceWith(elementOf(pending));
+    if (!isWanted()) return;
+    if (joined === "accepted") await onAccepted(isShown() ? closeEntry : undefined, isWanted);
+    else if (isShown()) applicant.replaceWith(elementOf(pending));
     else modal(title, pending);
   }
 
-  form.onsubmit = async (event) => {
-    event.preventDefault();
-    const note = new FormData(form).get("note");
-    if (submit.disabled || !isShown() || !needProfile(() => sendRequest(note, () => true))) return;
-    submit.disabled = true;
-    status.className = "form-error";
+  createFormRun(notice)("#joinForm", async ({ note }) => {
+    if (!needProfile(() => sendRequest(form, note, () => true))) return;
     status.textContent = "Отправляем…";
-    try {
-      await sendRequest(note);
-    } catch (error) {
-      if (!isShown()) return;
-      status.className = "form-error error";
-      status.textContent = messageOf(error, "Не удалось отправить заявку.");
-    } finally {
-      submit.disabled = false;
-    }
-  };
+    await sendRequest(form, note);
+  });
   return true;
 }

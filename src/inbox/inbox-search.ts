@@ -242,8 +242,10 @@ export function createInboxSearch({ app, main, openChat, needProfile, drawRows, 
     await showInboxCatalogEntry({
       id,
       query,
+      owner,
       api: (path, body) => app.api(path, body, owner),
       modal: app.modal,
+      notice: app.notice,
       isCurrent,
       needProfile,
       onMembership(membership) {
