@@ -19,15 +19,39 @@ async function pressAndLeave(page: Page, name: string): Promise<void> {
   await expect(page.locator("#modal")).toBeHidden();
 }
 
-const found = (page: Page, format: string) =>
+const found = (page: Page, format: string, access = "open") =>
   post(page, "groups", {
     requestId: randomUUID(),
     title: "Ладога",
     topic: "Озеро",
     format,
-    access: "open",
+    access,
     description: "Лодки",
   });
+
+async function openChat(page: Page, group: string): Promise<void> {
+  await page.getByRole("button", { name: "Чаты" }).first().click();
+  await page.locator(`[data-chat="${group}"]`).click();
+}
+
+/** Chooses the buttons under the post of a channel. */
+const allow = (page: Page, group: string, more: object) => {
+  const actions = { comments: false, discuss: false, question: false, direct: true, pollId: null, ...more };
+  return post(page, "channel-posts/options", { group, post: group, actions });
+};
+
+/** A channel with one post. */
+async function publish(page: Page): Promise<string> {
+  const { id: group } = await found(page, "Канал");
+  await post(page, "thread", { scope: "group", target: group, id: group, body: "Топим в субботу", media: null });
+  await allow(page, group, {});
+  return group;
+}
+
+async function openPost(page: Page, group: string, button: string): Promise<void> {
+  await openChat(page, group);
+  await page.locator(".channel-post-actions").getByRole("button", { name: button, exact: true }).click();
+}
 
 const cards = [
   { name: "Опрос", path: "chat-polls", button: "Создать опрос", said: "Нет подтверждения, что опрос создан." },
@@ -81,6 +105,88 @@ test("a topic and its message whose dialog was closed too early", async ({ anna,
   await pressAndLeave(anna, "Отправить");
   await expect(toast(anna)).toContainText("Нет подтверждения, что сообщение в теме отправлено.");
 });
+
+/** Buttons that write something, each in its dialog. */
+const buttons: {
+  name: string;
+  path: string;
+  open: (anna: Page, boris: Page) => Promise<void>;
+  button: string;
+  said: string;
+}[] = [
+  {
+    name: "an answer to the poll of a post",
+    path: "chat-polls",
+    async open(anna) {
+      const group = await publish(anna);
+      const poll = { id: randomUUID(), question: "Едем?", options: ["Да", "Нет"], multiple: false };
+      await post(anna, "chat-polls", { action: "create", scope: "group", target: group, ...poll });
+      await allow(anna, group, { pollId: poll.id });
+      await openPost(anna, group, "Опрос");
+      await anna.locator("#modal").getByRole("radio", { name: "Да" }).check();
+    },
+    button: "Сохранить ответ",
+    said: "что изменение в опросе «Едем?» сохранено.",
+  },
+  {
+    name: "a poll under a post",
+    path: "chat-polls",
+    async open(anna) {
+      await openPost(anna, await publish(anna), "Настроить кнопки");
+      await anna.getByRole("button", { name: "Создать опрос" }).click();
+      await anna.getByLabel("Вопрос опроса").fill("Где ночуем?");
+      await anna.getByLabel("Вариант ответа 1").fill("У мыса");
+      await anna.getByLabel("Вариант ответа 2").fill("На турбазе");
+    },
+    button: "Создать опрос",
+    said: "что опрос добавлен к публикации. Он сохранён",
+  },
+  {
+    name: "joining a community",
+    path: "groups/join",
+    async open(anna, boris) {
+      const { id: group } = await found(boris, "Чат");
+      await anna.locator(".bottom [data-route=groups]").click();
+      await anna.locator(`[data-group="${group}"]`).click();
+    },
+    button: "Вступить",
+    said: "что вы вступили в «Ладога».",
+  },
+  {
+    name: "letting somebody in",
+    path: "groups/requests",
+    async open(anna, boris) {
+      const { id: group } = await found(anna, "Чат", "closed");
+      await post(boris, "groups/join", { group, note: "Это я" });
+      await openChat(anna, group);
+      await anna.locator("#chatSettings").click();
+      await anna.getByRole("button", { name: "О группе" }).click();
+      await anna.getByRole("button", { name: "Заявки на вступление" }).click();
+    },
+    button: "Принять",
+    said: "Нет подтверждения ответа на заявку: Борис.",
+  },
+  {
+    name: "putting a conversation into the archive",
+    path: "chat-options",
+    async open(anna) {
+      await anna.locator("#chatSettings").click();
+      await anna.getByRole("button", { name: "Ещё" }).click();
+    },
+    button: "Архивировать",
+    said: "что настройка переписки «Борис» сохранена.",
+  },
+];
+
+for (const { name, path, open, button, said } of buttons)
+  test(`${name}, and its screen is left at once`, async ({ anna, boris, network }) => {
+    await open(anna, boris);
+    network.delayMs = 1500;
+    network.next(`POST /api/${path}`, "broken answer");
+    await pressAndLeave(anna, button);
+    await anna.locator(".bottom [data-route=more]").click();
+    await expect(toast(anna)).toContainText(said);
+  });
 
 test("a publication whose dialog was closed too early is finished from its channel", async ({ anna, network }) => {
   const { id: channel } = await found(anna, "Канал");

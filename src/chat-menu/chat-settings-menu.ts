@@ -1,6 +1,8 @@
 import { demoFavoriteChats } from "../chats/demo-favorite-chats";
+import { displayChatName } from "../chats/display-name";
 import type { OpenThread } from "../chats/open-thread";
 import { createThreadDialog, type IsCurrent, type ThreadDialog } from "../chats/thread-dialog";
+import { tellWhenLeft } from "../forms/left-form";
 import { unheard } from "../kit/faults";
 import { html, type Markup } from "../kit/html";
 import type { InboxRow } from "../model/chat-records";
@@ -45,16 +47,23 @@ export async function chatSettings(options: ChatSettingsOptions, thread: OpenThr
   if (!row || !thread.isOpen()) return;
 
   const dialog = createThreadDialog(app, thread.isOpen);
+  /** Whether what the dialog has shown last is still there. */
+  let isShown: IsCurrent = thread.isOpen;
   const menu: ChatMenu = {
     ...options,
     ...dialog,
     thread,
     row,
 
+    show(title, content) {
+      isShown = dialog.show(title, content);
+      return isShown;
+    },
+
     choose(title, entries, more) {
       const drawn = { ...row };
       const shown = entries.filter(({ isFor }) => !isFor || isFor(drawn, owner));
-      const isCurrent = dialog.show(title, html`${shown.map((entry) => entryButton(entry, drawn))}${more}`);
+      const isCurrent = menu.show(title, html`${shown.map((entry) => entryButton(entry, drawn))}${more}`);
       for (const { action, run } of shown)
         dialog.bind(`[data-chat-action="${action}"]`, isCurrent, () => run(menu, drawn));
       return isCurrent;
@@ -66,7 +75,9 @@ export async function chatSettings(options: ChatSettingsOptions, thread: OpenThr
     },
 
     async chatOption(action, value) {
-      await app.api("chat-options", { ...address, action, value }, owner);
+      const save = () => app.api("chat-options", { ...address, action, value }, owner);
+      const text = `Нет подтверждения, что настройка переписки «${displayChatName(row)}» сохранена.`;
+      await tellWhenLeft(save, { isCurrent: isShown, notice: app.notice, text });
       if (action === "favorite") await demoFavoriteChats.follow(owner, address.target, Boolean(value));
       if (app.getOwner() !== owner) return;
       changeRow(address.target, { [action]: value });

@@ -1,4 +1,5 @@
 import type { App } from "../app/app";
+import { isTold } from "../forms/left-form";
 import { elementsOf, type Markup } from "../kit/html";
 import { failureText } from "../kit/request-json";
 
@@ -44,7 +45,7 @@ export function createThreadDialog({ modal, notice }: Pick<App, "modal" | "notic
           try {
             await work(button);
           } catch (error) {
-            if (isCurrent() || (!dialog?.open && isThere())) notice(failureText(error));
+            if (!isTold(error) && (isCurrent() || (!dialog?.open && isThere()))) notice(failureText(error));
           } finally {
             disable(false);
           }

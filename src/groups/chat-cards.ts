@@ -1,5 +1,6 @@
 import type { App } from "../app/app";
 import type { OpenThread } from "../chats/open-thread";
+import { tellWhenLeft } from "../forms/left-form";
 import { isEditedField } from "../kit/edited-forms";
 import { orElse } from "../kit/faults";
 import { readFresh } from "../kit/fresh-read";
@@ -152,7 +153,8 @@ function createCards(
       const its = knownOf(kind);
       its.failed.delete(card.id);
       try {
-        const changed = await press();
+        const text = `Нет подтверждения изменения в переписке «${thread.chatName}».`;
+        const changed = await tellWhenLeft(press, { isCurrent: thread.isOpen, notice: app.notice, text });
         its.cards.set(card.id, changed);
         its.changed.add(card.id);
         return changed;

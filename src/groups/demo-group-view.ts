@@ -1,6 +1,7 @@
 import type { App } from "../app/app";
 import type { FormVersion } from "../forms/form-draft";
 import { followSaving } from "../forms/kept-mark";
+import { tellWhenLeft } from "../forms/left-form";
 import { versionList } from "../forms/version-list";
 import { unheard } from "../kit/faults";
 import { fill, html, type Markup } from "../kit/html";
@@ -28,6 +29,7 @@ export interface DemoGroupOptions {
   group: DemoGroup;
   owner: string;
   api: App["api"];
+  notice: App["notice"];
   isCurrent: () => boolean;
   back: () => void | Promise<void>;
   store?: ComposeOptions["store"];
@@ -80,7 +82,16 @@ const pageOf = (
   }</section>`;
 
 /** Draws the page, and draws it again after every action. */
-export async function mountDemoGroup({ root, owner, api, isCurrent, back, store, ...options }: DemoGroupOptions) {
+export async function mountDemoGroup({
+  root,
+  owner,
+  api,
+  notice,
+  isCurrent,
+  back,
+  store,
+  ...options
+}: DemoGroupOptions) {
   const group = { ...options.group };
   const query = new URLSearchParams({ group: group.id });
   let compose: GroupCompose | null = null;
@@ -106,7 +117,7 @@ export async function mountDemoGroup({ root, owner, api, isCurrent, back, store,
     if (isBusy || !isCurrent()) return;
     isBusy = true;
     try {
-      await work();
+      await tellWhenLeft(work, { isCurrent, notice, text: `Нет подтверждения от группы «${group.title}».` });
       if (isCurrent()) await drawPage();
     } catch (error) {
       if (isCurrent()) status().textContent = messageOf(error);

@@ -51,6 +51,7 @@ const open = (more: Partial<DemoGroup> = {}, owner = "vera") =>
     root,
     owner,
     api,
+    notice: () => undefined,
     group: { ...group, ...more },
     back: () => undefined,
     isCurrent: () => root.isConnected,

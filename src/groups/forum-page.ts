@@ -1,6 +1,7 @@
 import type { App } from "../app/app";
 import { ownRow } from "../chats/own-row";
 import { createFormRun } from "../forms/form-run";
+import { tellWhenLeft } from "../forms/left-form";
 import { createListRest } from "../forms/list-rest";
 import { mountNearCards } from "../forms/near-cards";
 import { createOnceForms } from "../forms/once-form";
@@ -237,7 +238,8 @@ export function openForumPage(
     forms.send(form, (id) => app.api("discussions", { ...fields, id, group: group.id }, owner));
   forms.keep(main.querySelector("#discussionForm") as HTMLFormElement, group.id);
   createFormRun(app.notice)("#discussionForm", async ({ title, body }, form) => {
-    await send(form, { title, body });
+    const text = `Нет подтверждения, что тема в «${group.title}» отправлена. Она сохранена на странице форума.`;
+    await tellWhenLeft(() => send(form, { title, body }), { isCurrent, notice: app.notice, text });
     await rest.refresh();
   });
 

@@ -1,4 +1,5 @@
 import type { App } from "../app/app";
+import { tellWhenLeft } from "../forms/left-form";
 import { openLoadedPanel } from "../forms/loaded-panel";
 import { mountNearCards } from "../forms/near-cards";
 import { orElse } from "../kit/faults";
@@ -59,12 +60,18 @@ export async function openGroupRequests(app: App, owner: string, group: string):
 
   panel.life.listen(root, "click", async ({ target }) => {
     const button = target instanceof Element ? target.closest<HTMLButtonElement>("[data-answer]") : null;
-    const user = button?.closest<HTMLElement>("[data-request]")?.dataset.request;
-    if (!button || !user) return;
+    const row = button?.closest<HTMLElement>("[data-request]");
+    if (!button || !row) return;
+    const body = { group, user: row.dataset.request, status: button.dataset.answer };
+    const text = `Нет подтверждения ответа на заявку: ${row.querySelector("h3")?.textContent}.`;
     const buttons = [...(button.parentElement?.querySelectorAll("button") ?? [])];
     for (const one of buttons) one.disabled = true;
     try {
-      await app.api("groups/requests", { group, user, status: button.dataset.answer }, owner);
+      await tellWhenLeft(() => app.api("groups/requests", body, owner), {
+        isCurrent: panel.isCurrent,
+        notice: app.notice,
+        text,
+      });
     } catch (error) {
       if (panel.isCurrent()) app.notice(failureText(error));
     }

@@ -92,6 +92,7 @@ export function openSection(app: App) {
       group,
       owner,
       api,
+      notice: app.notice,
       isCurrent: () => !life.ended && app.getOwner() === owner,
       back: () => route("groups"),
     });

@@ -1,5 +1,6 @@
 import type { App } from "../app/app";
 import { createFormRun } from "../forms/form-run";
+import { tellWhenLeft } from "../forms/left-form";
 import { createOnceForms } from "../forms/once-form";
 import { openPanel, type Panel } from "../forms/panel";
 import { html, type Markup } from "../kit/html";
@@ -58,7 +59,8 @@ export function openJoinPanel({ app, owner, needProfile, enter }: JoinOptions, g
       if (!panel.isCurrent() || !needProfile(async () => showJoined(await ask()))) return;
       button.disabled = true;
       try {
-        await goOn(await ask());
+        const text = `Нет подтверждения, что вы вступили в «${group.title}».`;
+        await goOn(await tellWhenLeft(() => ask(), { isCurrent: panel.isCurrent, notice, text }));
       } catch (error) {
         if (panel.isCurrent()) notice(failureText(error));
       } finally {

@@ -2,6 +2,7 @@ import { isMuted } from "../chats/chat-row";
 import { demoFavoriteChats } from "../chats/demo-favorite-chats";
 import { displayChatName } from "../chats/display-name";
 import { createThreadDialog } from "../chats/thread-dialog";
+import { tellWhenLeft } from "../forms/left-form";
 import { html } from "../kit/html";
 import type { InboxRow } from "../model/chat-records";
 import type { InboxMenuOptions } from "./inbox-menu";
@@ -44,6 +45,7 @@ export function openInboxMenu(
   const owner = app.getOwner();
   if (!row || !owner) return;
   const { show, bind, close } = createThreadDialog(app, () => true);
+  const text = `Нет подтверждения, что настройка переписки «${displayChatName(row)}» сохранена.`;
   const entries = entriesFor(row);
   const isCurrent = show(
     displayChatName(row),
@@ -56,8 +58,9 @@ export function openInboxMenu(
     if (!entry) return;
     const { action, value } = entry;
     if (app.getOwner() !== owner) throw new Error("Аккаунт изменился");
+    const save = () => app.api("chat-options", { scope: row.scope, target: id, action, value }, owner);
     if (action === "favorite") await favorites.set(owner, id, Boolean(value));
-    else await app.api("chat-options", { scope: row.scope, target: id, action, value }, owner);
+    else await tellWhenLeft(save, { isCurrent, notice: app.notice, text });
     if (app.getOwner() !== owner) return;
     changeRow(id, { [action]: value });
     if (isCurrent()) close();

@@ -1,6 +1,8 @@
 import type { App } from "../app/app";
 import { createThreadDialog, type IsCurrent, type ThreadDialog } from "../chats/thread-dialog";
 import { createFormRun, type FormRun } from "../forms/form-run";
+import { tellWhenLeft } from "../forms/left-form";
+import { cutText } from "../kit/cut-text";
 import { html } from "../kit/html";
 import { messageOf } from "../kit/records";
 import { failPlainly } from "../kit/request-json";
@@ -49,8 +51,13 @@ export function openMessageMenu(options: MessageMenuOptions, message: ChatMessag
   if (!owner || !row) return;
 
   const isThere = () => conversation.openAddress() === address;
-  const send = (fields: Record<string, unknown>) =>
-    app.api("message-action", { ...address, message: message.id, ...fields }, owner).catch(failPlainly);
+  const words = message.deleted ? "Сообщение удалено" : message.body || unnamedAttachment;
+  const text = `Нет подтверждения действия с сообщением «${cutText(words, 60)}».`;
+  async function send(isCurrent: IsCurrent, fields: Record<string, unknown>): Promise<void> {
+    const body = { ...address, message: message.id, ...fields };
+    const act = () => app.api("message-action", body, owner).catch(failPlainly);
+    await tellWhenLeft(act, { isCurrent, notice: app.notice, text });
+  }
 
   const menu: MessageMenuContext = {
     ...options,
@@ -60,7 +67,7 @@ export function openMessageMenu(options: MessageMenuOptions, message: ChatMessag
 
     async act(isCurrent, fields, change) {
       if (!isCurrent()) throw new Error("Переписка изменилась. Откройте меню сообщения заново.");
-      await send(fields);
+      await send(isCurrent, fields);
       if (isCurrent()) dialog.close();
       if (change && isThere()) await conversation.changeMessage(message.id, change, async () => undefined);
     },
@@ -68,18 +75,17 @@ export function openMessageMenu(options: MessageMenuOptions, message: ChatMessag
     async mark(fields, change) {
       dialog.close();
       try {
-        await conversation.changeMessage(message.id, change, () => send(fields));
+        await conversation.changeMessage(message.id, change, () => send(isThere, fields));
       } catch (error) {
         if (isThere()) app.notice(messageOf(error));
       }
     },
   };
 
-  const text = message.deleted ? "Сообщение удалено" : message.body || unnamedAttachment;
   const hasCard = document.querySelector(`[data-message-id="${CSS.escape(message.id)}"] > [data-guest]`) !== null;
   const isCurrent = menu.show(
     "Сообщение",
-    html`<blockquote dir="auto">${text}</blockquote>${reactionPickerHtml(message)}${messageMenuEntries(message, row, owner, hasCard)}`,
+    html`<blockquote dir="auto">${words}</blockquote>${reactionPickerHtml(message)}${messageMenuEntries(message, row, owner, hasCard)}`,
   );
   for (const [action, run] of Object.entries(messageMenuActions(menu)))
     menu.bind(`[data-msg="${action}"]`, isCurrent, () => run(isCurrent));

@@ -214,10 +214,12 @@ test("only a message with a file may lose its words", async () => {
   }
 });
 
-test("a reaction closes the menu at once; a failure is told while the conversation is open", async () => {
+const unconfirmed = "Нет подтверждения действия с сообщением «<b>Привет</b>».";
+
+test("a reaction closes the menu at once; a failure is told, and elsewhere with its message", async () => {
   for (const [isThere, told] of [
     [true, ["Нет связи"]],
-    [false, []],
+    [false, [`${unconfirmed} Нет связи`]],
   ] as const) {
     log = [];
     await open(message());
@@ -258,8 +260,12 @@ test("a deletion that fails is told once, and can be pressed again", async () =>
   expect(dialog().open).toBe(true);
 });
 
-test("what comes back after the conversation has changed touches nothing", async () => {
-  for (const outcome of ["done", "failed"]) {
+test("what comes back after the conversation has changed touches nothing, and a failure is told", async () => {
+  for (const [outcome, told] of [
+    ["done", []],
+    ["failed", [`${unconfirmed} поздно`]],
+  ] as const) {
+    log = [];
     await open(message(mine));
     find('[data-msg="delete"]').click();
     let settle = () => {};
@@ -273,7 +279,7 @@ test("what comes back after the conversation has changed touches nothing", async
     settle();
     await vi.waitFor(() => expect(confirm.disabled).toBe(false));
     expect(dialog().open).toBe(true);
-    expect(log).toEqual([]);
+    expect(log).toEqual(told);
   }
 });
 
