@@ -176,6 +176,7 @@ async function start(page: BeautyPage): Promise<() => Promise<void>> {
         title: button.dataset.title,
         isCurrent: () => shown?.place === business,
         onSaved: () => guarded(async () => "Кабинет услуги сохранён"),
+        onFailed: (text) => page.status(text, true),
       });
     },
   });

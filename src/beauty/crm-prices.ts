@@ -144,6 +144,7 @@ export const settings: CrmPart = {
             return now.business === business && now.branch === branch;
           },
           onSaved: () => page.guarded(async () => "Кабинет филиала сохранён"),
+          onFailed: (text) => page.status(text, true),
         });
       },
     });

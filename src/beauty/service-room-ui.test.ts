@@ -1,7 +1,10 @@
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, beforeAll, expect, test, vi } from "vitest";
+import { page } from "vitest/browser";
+import { watchEditedForms } from "../kit/edited-forms";
 import { elementOf, html } from "../kit/html";
 import { bindNewServiceRoom, openServiceRoom, type ServiceRoomOptions } from "./service-room-ui";
 
+beforeAll(watchEditedForms);
 afterEach(() => {
   for (const dialog of document.querySelectorAll("dialog")) dialog.close();
   document.body.replaceChildren();
@@ -136,4 +139,23 @@ test("whoever chooses again after a lost answer changes his own choice, not some
 
 test("whoever has left the screen meanwhile sees no dialog", async () => {
   expect((await openDialog({}, {}, { isCurrent: () => false })).dialog).toBeUndefined();
+});
+
+test("whoever closes it without waiting for the answer hears that the change has failed", async () => {
+  const onFailed = vi.fn();
+  const { request, dialog, choice, save } = await openDialog({}, {}, { title: "Стрижка", onFailed });
+  choice.value = "";
+  let fail = (_: Error) => {};
+  request.mockReturnValueOnce(
+    new Promise((_, reject) => {
+      fail = reject;
+    }),
+  );
+  save.click();
+  await page.getByRole("button", { name: "Закрыть" }).click();
+  const question = page.getByRole("dialog", { name: "Закрыть, не дожидаясь ответа?" });
+  await question.getByRole("button", { name: "Закрыть" }).click();
+  await vi.waitFor(() => expect(dialog?.isConnected).toBe(false));
+  fail(new Error("Нет связи."));
+  await vi.waitFor(() => expect(onFailed).toHaveBeenCalledWith("Кабинет услуги «Стрижка»: Нет связи."));
 });

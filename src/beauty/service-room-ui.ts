@@ -1,8 +1,9 @@
+import { createFormRun } from "../forms/form-run";
 import { showStatus } from "../forms/status-line";
 import type { PageAccount } from "../frame/page-account";
 import { openDialog } from "../kit/dialogs";
 import { elementOf, fill, html } from "../kit/html";
-import { isRecord, messageOf, recordsOf, textOf } from "../kit/records";
+import { isRecord, recordsOf, textOf } from "../kit/records";
 import { failureText, readFailed } from "../kit/request-json";
 
 /** In which room of its branch a service takes place: chosen with a new service, changed in a dialog later. */
@@ -118,6 +119,8 @@ export interface ServiceRoomOptions {
   /** The screen that has asked is still there. */
   isCurrent?: () => boolean;
   onSaved?: (reply: unknown) => void;
+  /** Tells whoever has closed the dialog that its change has failed. */
+  onFailed?: (text: string) => void;
 }
 
 /** Gives the dialog once it is shown; nothing when its screen was left meanwhile. */
@@ -129,6 +132,7 @@ export async function openServiceRoom({
   branch = "",
   isCurrent = () => true,
   onSaved = () => undefined,
+  onFailed = () => undefined,
 }: ServiceRoomOptions): Promise<HTMLDialogElement | undefined> {
   const place = { business, service, ...(branch && { branch }) };
   const mapping = readMapping(await request(`service-room?${new URLSearchParams(place)}`));
@@ -138,9 +142,10 @@ export async function openServiceRoom({
   /** The room of a save that had no answer. */
   let unanswered: string | undefined;
   const isGone = current !== "" && rooms.every(({ id }) => id !== current);
+  const name = `Кабинет услуги${title && ` «${title}»`}`;
 
   const dialog = openDialog(html`<dialog class="salon service-room" aria-labelledby="roomTitle"><form>
-    <h2 id="roomTitle">Кабинет услуги${title && ` «${title}»`}</h2>
+    <h2 id="roomTitle">${name}</h2>
     <p>Выберите кабинет филиала, к которому относится услуга.</p>
     <label>Кабинет<select name="room" aria-label="Кабинет услуги" autocomplete="off"${!canEdit && html` disabled`}>
       ${noRoom}${isGone && html`<option value="${current}" disabled selected>Текущий кабинет недоступен</option>`}${roomOptions(rooms, current)}</select></label>
@@ -158,30 +163,19 @@ export async function openServiceRoom({
   choice.addEventListener("change", showState);
   showState();
 
-  const line = dialog.querySelector("[role=alert]") as HTMLElement;
-  dialog.querySelector("form")?.addEventListener("submit", async (event) => {
-    event.preventDefault();
-    if (save.disabled || !isCurrent()) return;
-    save.disabled = true;
-    line.textContent = "";
+  createFormRun((text) => onFailed(`${name}: ${text}`))(".service-room[open] form", async () => {
+    if (!isCurrent()) return;
     const wanted = choice.value;
-    try {
-      if (unanswered !== undefined && unanswered !== wanted) {
-        const now = readMapping(await request(`service-room?${new URLSearchParams(place)}`));
-        // that save has arrived: the new choice builds on its version, and never on a change of somebody else
-        if (now.room === unanswered) version = now.version;
-      }
-      unanswered = wanted;
-      const reply = await request("service-room", { ...place, room: wanted || null, version });
-      if (!isRecord(reply) || reply.ok !== true) throw new Error("Сохранение кабинета не подтверждено");
-      if (isCurrent()) onSaved(reply);
-      dialog.close();
-    } catch (error) {
-      line.textContent = messageOf(error);
-      line.className = "form-error error";
-    } finally {
-      showState();
+    if (unanswered !== undefined && unanswered !== wanted) {
+      const now = readMapping(await request(`service-room?${new URLSearchParams(place)}`));
+      // that save has arrived: the new choice builds on its version, and never on a change of somebody else
+      if (now.room === unanswered) version = now.version;
     }
+    unanswered = wanted;
+    const reply = await request("service-room", { ...place, room: wanted || null, version });
+    if (!isRecord(reply) || reply.ok !== true) throw new Error("Сохранение кабинета не подтверждено");
+    if (isCurrent()) onSaved(reply);
+    dialog.close();
   });
   return dialog;
 }

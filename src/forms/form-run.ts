@@ -4,6 +4,15 @@ import { isTold, longNoticeMs } from "./left-form";
 
 export type FormRecord = Record<string, FormDataEntryValue>;
 
+const closing = "[data-close], [data-cancel]";
+
+/** Holds a form with all that it contains, except the buttons that close it. */
+function hold(part: HTMLElement, isHeld: boolean): void {
+  if (part.matches(closing)) return;
+  if (!part.querySelector(closing)) part.inert = isHeld;
+  else for (const child of part.children) hold(child as HTMLElement, isHeld);
+}
+
 /**
  * Binds the action of a form: one run at a time, a failure stands at its field, in the form's error line, or in a toast for
  * whoever has closed the form. The record holds the last value of each name. A letter typed meanwhile would be neither sent
@@ -36,9 +45,9 @@ export function createFormRun(
       }
       try {
         const running = action(Object.fromEntries(new FormData(form)), form);
-        if (isHeld) form.inert = true;
+        if (isHeld) hold(form, true);
         await running.finally(() => {
-          if (isHeld) form.inert = false;
+          if (isHeld) hold(form, false);
         });
       } catch (error) {
         const isShown = form.checkVisibility();
