@@ -1,6 +1,7 @@
 import type { App } from "../app/app";
 import { createChanges } from "../forms/changes";
 import { createFormRun } from "../forms/form-run";
+import { tellWhenLeft } from "../forms/left-form";
 import { fill, html, type Markup } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { isRecord, textOf } from "../kit/records";
@@ -67,10 +68,17 @@ export function openSection(app: App) {
 
     box.onchange = showLicenceFields;
     showLicenceFields();
+    const left = {
+      isCurrent: () => !life.ended,
+      notice: app.notice,
+      text: "Нет подтверждения, что данные лицензии сохранены.",
+    };
     createFormRun(app.notice, { holds: true })("#clinicForm", async (record) => {
-      const newest = await readApplication();
-      const texts = newest ? changes(textsOf(newest), textsOf(record)) : record;
-      await app.api("clinic-application", { ...texts, has_license: box.checked });
+      await tellWhenLeft(async () => {
+        const newest = await readApplication();
+        const texts = newest ? changes(textsOf(newest), textsOf(record)) : record;
+        await app.api("clinic-application", { ...texts, has_license: box.checked });
+      }, left);
       app.notice("Данные сохранены, проверка ещё не выполнена");
       if (!life.ended) await clinics(life);
     });
