@@ -23,7 +23,8 @@ export interface ChatSubject {
 /** Returns the id of the conversation with a member, and starts one if there is none. */
 export async function findMemberChat(account: Asking, peer: string, about?: ChatSubject): Promise<string> {
   try {
-    const chat = await account.api("chats", { peer, ...about }, account.owner);
+    // whoever goes elsewhere meanwhile loses nothing
+    const chat = await account.api("chats", { peer, ...about }, account.owner, { outlivesPage: true });
     if (isRecord(chat) && typeof chat.id === "string") return chat.id;
   } catch (error) {
     const status = statusOf(error);

@@ -105,25 +105,27 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
   let isOld = false;
   /** How much the server has taken of this page. */
   let written = 0;
-  /** How many writes have no answer yet. */
-  let writing = 0;
+  /**
+   * How much would be lost with the page: writes without an answer, and forms on their way, which may still read or wait for a
+   * photo. What a form with a draft sends is there again when he comes back.
+   */
+  let atStake = 0;
   // what is written while the page still starts is followed when it has
   let reload: () => Promise<unknown> = async () => {
     isOld = true;
   };
 
   const api: PageAccount["api"] = async (path, body, expected, options) => {
-    if (body !== undefined) writing += 1;
+    const stake = Number(body !== undefined && !options?.outlivesPage);
+    atStake += stake;
     try {
       const reply = await account.api(path, body, expected, options);
       if (body !== undefined) written += 1;
       return reply;
     } finally {
       // not before: another action may end and load the data while this write is still on its way
-      if (body !== undefined) {
-        isOld = true;
-        writing -= 1;
-      }
+      if (body !== undefined) isOld = true;
+      atStake -= stake;
     }
   };
 
@@ -160,6 +162,8 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
     if (!button || button.disabled) return;
     const sent = { form, fields: textsOf(form) };
     const focused = document.activeElement;
+    const stake = form.matches("[data-draft], [role=search]") ? -1 : 1;
+    atStake += stake;
     button.disabled = true;
     // text typed while the form is being sent would be missing in the request and lost afterwards
     form.inert = true;
@@ -174,6 +178,7 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
       foldForm(form);
       return text;
     }, textOf);
+    atStake -= stake;
     form.toggleAttribute("data-failed", !isDone);
     delete form.dataset.sending;
     form.inert = false;
@@ -225,8 +230,7 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
     },
   };
   watchEditedForms();
-  // what a form with a draft sends is there again when he comes back
-  askBeforeLeaving(life, () => writing > 0 && !document.querySelector("form[data-draft][data-sending]"));
+  askBeforeLeaving(life, () => atStake > 0);
   serveByEar();
   life.listen(document, "keydown", ({ key }) => {
     if (key === "Escape" && !document.querySelector("dialog:modal")) foldOpenForm();
