@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { page } from "vitest/browser";
 import { fill, html } from "../kit/html";
 import { ApiError, readFailed } from "../kit/request-json";
 import type { Listing } from "../model/listing";
@@ -140,6 +141,24 @@ test("what was typed stays when the server refuses it, and a closed form opens n
   await vi.waitFor(() => expect(notice).toHaveBeenCalledWith("Изменения сохранены"));
   expect(rows[0]?.title).toBe("Студия с балконом");
   expect(saved).not.toHaveBeenCalled();
+});
+
+test("whoever gives up while it is being saved is asked whether he waits, and then has his words after a failure", async () => {
+  await open(flat);
+  find('[name="title"]').value = "Студия с балконом";
+  let fail = (_: Error) => {};
+  answer = () =>
+    new Promise((_, reject) => {
+      fail = reject;
+    });
+  save();
+  await vi.waitFor(() => expect(sent).toHaveLength(1));
+  await page.getByRole("button", { name: "Отмена" }).click();
+  const question = page.getByRole("dialog", { name: "Закрыть, не дожидаясь ответа?" });
+  await question.getByRole("button", { name: "Подождать" }).click();
+  fail(new ApiError("Объявление уже изменено в другом окне.", 409));
+  await vi.waitFor(() => expect(error()).toBe("Объявление уже изменено в другом окне."));
+  expect([find('[name="title"]').value, saved.mock.calls]).toEqual(["Студия с балконом", []]);
 });
 
 test("after a lost answer the own words stand there as the server writes them, and no other window is to blame", async () => {
