@@ -64,6 +64,21 @@ test("a status goes into a folder that was made for it, on a slow line whose ans
   await network.close();
 });
 
+test("whoever leaves while a folder is still open for all is asked to wait", async ({ context, service }) => {
+  const anna = await service.signIn(context, "Анна");
+  service.change(({ run }) => run("insert into highlight_folders values ('f', ?, 'Озёра', 'public', 1)", anna));
+  const network = await openFaultyNetwork(service);
+  const page = await context.newPage();
+  await page.goto(`${network.address}/storage.html`);
+  network.next("POST /api/highlights/folder", "no answer");
+  await page.getByRole("button", { name: "Сделать личной" }).click();
+  const question = page.waitForEvent("dialog");
+  await page.close({ runBeforeUnload: true });
+  expect((await question).type()).toBe("beforeunload");
+  await (await question).accept();
+  await network.close();
+});
+
 test("folders are opened for all, and seen by others without any button", async ({ context, browser, service }) => {
   const anna = await service.signIn(context, "Анна");
   addStories(service, anna, ["Ладога", "<i>Онега</i>"]);

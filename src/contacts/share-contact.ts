@@ -1,7 +1,9 @@
 import { tellWhenLeft } from "../forms/left-form";
+import { askBeforeLeaving } from "../kit/ask-before-leaving";
 import { openDialog } from "../kit/dialogs";
 import { fill, html } from "../kit/html";
 import { uuid } from "../kit/ids";
+import { createLifetime } from "../kit/lifetime";
 import { isRecord, messageOf } from "../kit/records";
 import { failureText } from "../kit/request-json";
 import type { AddressBookContact } from "./address-book";
@@ -78,11 +80,14 @@ export function shareContact(
     button.disabled = !target.value;
   };
   button.onclick = async () => {
+    const sending = createLifetime();
+    askBeforeLeaving(sending);
     button.disabled = true;
     target.disabled = true;
     await sendContact().catch((error: unknown) => {
       status.textContent = failureText(error, "Не удалось отправить");
     });
+    sending.end();
     button.disabled = false;
     target.disabled = false;
   };

@@ -3,6 +3,7 @@ import { mountNearCards } from "../forms/near-cards";
 import { createServerList } from "../forms/server-list";
 import { showStatus } from "../forms/status-line";
 import { openPageAccount } from "../frame/page-account";
+import { askBeforeLeaving } from "../kit/ask-before-leaving";
 import { createChain } from "../kit/chain";
 import { ask, wordsOf } from "../kit/dialogs";
 import { unheard } from "../kit/faults";
@@ -112,7 +113,16 @@ async function start(): Promise<void> {
   });
   /** Writes reach the server in their order: a folder must exist before something goes into it. */
   const inTurn = createChain();
-  const write = (path: string, body: object) => inTurn(() => api(path, body, owner));
+  /** How many of them have no answer yet. */
+  let writing = 0;
+  const write = (path: string, body: object) => {
+    writing += 1;
+    return inTurn(() => api(path, body, owner)).finally(() => {
+      writing -= 1;
+    });
+  };
+  // nobody could tell him afterwards that a folder is still open for all. The form of a new one keeps its text
+  askBeforeLeaving(life, () => writing > 0 && !document.querySelector("form[data-draft][data-sending]"));
 
   async function load(): Promise<void> {
     await Promise.all([folders.refresh(), author === null && storage.refresh()]);
