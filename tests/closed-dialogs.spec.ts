@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Page } from "@playwright/test";
+import { fillDevice } from "./filled-device";
 import { holdDevice } from "./held-device";
 import { expect, openApp } from "./service";
 import { post, overBadLine as test } from "./two-people";
@@ -238,38 +239,46 @@ test("a post asks before its dialog closes while its photo is on its way, and on
   await expect(anna.locator(".posts")).toContainText("Онега");
 });
 
-test("on a busy device a note is saved though its form has closed, and a status whose photo was given up isn't", async ({
-  anna,
-  service,
-  network,
-}) => {
-  const owner = service.change(({ one }) => one<{ id: string }>("select id from accounts where name = 'Анна'"))?.id;
+test("a note whose form is closed while the device is busy is saved", async ({ anna, service, network }) => {
   service.change(({ run }) =>
-    run("insert into notebooks (id, owner, title, created) values ('home', ?, 'Дом', 1)", owner),
+    run(
+      "insert into notebooks (id, owner, title, created) select 'home', id, 'Дом', 1 from accounts where name = 'Анна'",
+    ),
   );
   await openApp(anna, network, "#notebook");
   await anna.locator("[data-note-action=new-note]").click();
   const text = anna.locator("#noteForm textarea");
   await text.fill("Купить");
   await expect(anna.locator("#noteForm")).toContainText("Черновик сохранён на устройстве");
-  let free = await holdDevice(anna);
+  const free = await holdDevice(anna);
   await text.fill("Купить корм");
   await pressAndLeave(anna, "Сохранить");
   await free();
   await expect(toast(anna)).toHaveText("Изменение сохранено на устройстве и ожидает отправки");
   await expect(anna.locator(".note")).toContainText("Купить корм");
-
-  await openApp(anna, network, "#stories");
-  await anna.locator("[data-compose-post]").click();
-  await expect(anna.getByLabel("Кто увидит")).toBeEnabled();
-  await anna.locator("#postForm [type=file]").setInputFiles("src/pages/quilba-icon-192.png");
-  await anna.getByRole("button", { name: "Применить", exact: true }).click();
-  free = await holdDevice(anna);
-  await anna.getByRole("button", { name: "Опубликовать Stories" }).click();
-  await anna.keyboard.press("Escape");
-  const question = anna.getByRole("dialog", { name: "Закрыть без сохранения?" });
-  await question.getByRole("button", { name: "Закрыть" }).click();
-  await free();
-  await expect(toast(anna)).toContainText("Публикация отменена");
-  expect(service.change(({ all }) => all("select id from posts where author = ?", owner))).toEqual([]);
 });
+
+const devices = [
+  { name: "a busy device", trouble: holdDevice, until: "" },
+  { name: "a full device", trouble: fillDevice, until: "POST /api/upload" },
+];
+
+for (const { name, trouble, until } of devices)
+  test(`a status whose photo was given up isn't published by ${name}`, async ({ anna, service, network }) => {
+    await openApp(anna, network, "#stories");
+    await anna.locator("[data-compose-post]").click();
+    await expect(anna.getByLabel("Кто увидит")).toBeEnabled();
+    await anna.locator("#postForm [type=file]").setInputFiles("src/pages/quilba-icon-192.png");
+    await anna.getByRole("button", { name: "Применить", exact: true }).click();
+    await expect(anna.locator("#postForm .fragment button")).toBeVisible();
+    const end = await trouble(anna);
+    network.delayMs = 1500;
+    await anna.getByRole("button", { name: "Опубликовать Stories" }).click();
+    await expect.poll(() => network.calls.join()).toContain(until);
+    await anna.keyboard.press("Escape");
+    const question = anna.getByRole("dialog", { name: "Закрыть без сохранения?" });
+    await question.getByRole("button", { name: "Закрыть" }).click();
+    await end?.();
+    await expect(toast(anna)).toContainText("Публикация отменена");
+    expect(service.change(({ all }) => all("select id from posts where kind = 'story' and body = ''"))).toEqual([]);
+  });

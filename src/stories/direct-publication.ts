@@ -68,21 +68,12 @@ const cancelled = "Публикация отменена или изменена
 
 /**
  * Closing the form stops its publication until this moment. Whoever is just being asked about that hasn't decided yet, so it
- * waits for him. After that closing stops nothing, and the form takes no letters.
+ * waits for him. After that closing stops nothing.
  */
-export async function sendFrom<Reply>(
-  form: HTMLFormElement,
-  isWanted: () => boolean,
-  send: () => Promise<Reply>,
-): Promise<Reply> {
+export async function awaitLastWord(form: HTMLFormElement, isWanted: () => boolean): Promise<void> {
   while (document.querySelector(".question")) await pause(50);
   if (!isWanted()) throw new Error(cancelled);
   form.dataset.sending = "";
-  form.inert = true;
-  return send().catch((error: unknown) => {
-    form.inert = false;
-    throw error;
-  });
 }
 
 /** Each call publishes the form's content. False: the film has more parts, and the user is choosing the next one. */
@@ -126,15 +117,18 @@ export function createDirectPublication({
     };
     const { file, clip, fields } = wanted;
     if (file && !publication.media) await uploadFile(publication, file, check);
-    await sendFrom(form, isWanted, () =>
-      api("posts", { ...fields, media: publication.media, client_id: publication.id }, owner),
-    );
+    await awaitLastWord(form, isWanted);
+    form.inert = true;
+    try {
+      await api("posts", { ...fields, media: publication.media, client_id: publication.id }, owner);
+    } finally {
+      form.inert = false;
+    }
     pending = null;
     form.querySelector("[data-publication-upload]")?.remove();
 
     const end = publication.prepared?.quilbaClipEnd ?? clip?.end ?? 0;
     if (!clip || !isCurrent() || end >= clip.duration - tailSeconds) return true;
-    form.inert = false;
     delete form.dataset.sending;
     notice("Фрагмент опубликован. Выберите следующую часть.");
     await material.goOn(end).catch((error: unknown) => {

@@ -18,7 +18,7 @@ import { bindLocationFields } from "../territory/location-fields";
 import { storyAudience } from "./demo-header-context";
 import { createDemoStoryDrafts, demoStoryDrafts, isStoryVideo, type StoryDrafts } from "./demo-story-drafts";
 import { bindStoryFormDraft, type StoryFormState, storyRadius } from "./demo-story-form-draft";
-import { createDirectPublication, sendFrom } from "./direct-publication";
+import { awaitLastWord, createDirectPublication } from "./direct-publication";
 import type { FeedPost } from "./feed-post";
 import { bindPublicationMaterial, type Material } from "./publication-material";
 import { bindPublicationPrivacy } from "./publication-privacy-form";
@@ -33,6 +33,8 @@ interface StoryToPublish {
   form: HTMLFormElement;
   material: Material;
   values: StoryFormState;
+  /** False once its author has given it up. */
+  isWanted: () => boolean;
 }
 
 /** «＋ Опубликовать»: a status is queued on the device, everything else goes straight to the server. */
@@ -40,8 +42,6 @@ export function openSection(app: App) {
   const { state, notice, api, getOwner } = app;
   const { needProfile } = createProfileNeed(app);
   const publisher = storyPublisher(app);
-  // a closed form uploads no photo and publishes nothing
-  const formRun = createFormRun(notice, { endsWithForm: true });
   const formOf = ({ root }: Panel) => root.querySelector("#postForm") as HTMLFormElement;
 
   async function queueStory(
@@ -65,14 +65,20 @@ export function openSection(app: App) {
 
   /** A status that the device has no room for goes out at once. A film can't: making it small takes over the screen. */
   async function publishInstead(story: StoryToPublish, failure: unknown): Promise<StoryQueueEntry> {
-    const { owner, material } = story;
+    const { owner, form, material, isWanted } = story;
     if (!isOutOfRoom(failure) || (material.file && isStoryVideo(material.file))) throw failure;
     const store = createPassingDevice(offlineStore);
     const drafts = createDemoStoryDrafts(store);
-    const passing = createStoryPublisher(app, { store, drafts });
+    // while its photo goes up, closing the form stops it again
+    delete form.dataset.sending;
+    const publish: App["api"] = async (...call) => {
+      await awaitLastWord(form, isWanted);
+      return api(...call);
+    };
+    const passing = createStoryPublisher({ api: publish, getOwner }, { store, drafts });
     const { id } = await queueStory(story, drafts, passing);
     const sent = await passing.send(owner, id).catch((error: unknown) => {
-      throw takenNowhere(error);
+      throw isWanted() ? takenNowhere(error) : error;
     });
     if (!sent) throw new Error("Эта Stories отменена. Откройте форму заново.");
     return sent;
@@ -129,7 +135,7 @@ export function openSection(app: App) {
     /** A text that the device has kept goes out all the same: closing its form has asked nothing. */
     const isWanted = () => isCurrent() || form.matches("[data-draft]:not([data-unkept])");
 
-    formRun("#postForm", async () => {
+    createFormRun(notice, { endsWithForm: true, holds: true })("#postForm", async () => {
       await material.needClip();
       const chosen = material.get();
       if (chosen.file && !isStoryVideo(chosen.file)) checkPhoto(chosen.file);
@@ -138,11 +144,10 @@ export function openSection(app: App) {
       await (await privacy).needSaved();
       if (getOwner() !== owner) throw accountChanged();
       if ((await claimDevice(offlineStore, owner)) === null) throw new Error("Не удалось открыть локальное хранилище");
-      const entry = await submit((values) => {
-        const story = { owner, form, material: chosen, values };
-        return sendFrom(form, isWanted, () =>
-          queueStory(story).catch((error: unknown) => publishInstead(story, error)),
-        );
+      const entry = await submit(async (values) => {
+        const story = { owner, form, material: chosen, values, isWanted };
+        await awaitLastWord(form, isWanted);
+        return queueStory(story).catch((error: unknown) => publishInstead(story, error));
       });
       const isOut = entry.status === "published";
       if (isCurrent()) {
@@ -165,7 +170,8 @@ export function openSection(app: App) {
     showKind(form);
     const material = bindPublicationMaterial(form, { notice, isCurrent });
     const publish = createDirectPublication({ api, notice, owner, form, material, isCurrent });
-    formRun("#postForm", async () => {
+    // a closed form uploads no photo and publishes nothing
+    createFormRun(notice, { endsWithForm: true })("#postForm", async () => {
       needContent(form, material.get().file);
       if (!(await publish())) return;
       panel.close();
