@@ -1,5 +1,6 @@
 import type { App } from "../app/app";
 import { createCopyText } from "../forms/copy-text";
+import { tellWhenLeft } from "../forms/left-form";
 import { openLoadedPanel } from "../forms/loaded-panel";
 import { mountNearCards } from "../forms/near-cards";
 import { createPeopleList } from "../forms/people-list";
@@ -102,12 +103,14 @@ async function openInvitations(app: App, owner: string, group: string, members: 
     const button = target instanceof Element ? target.closest<HTMLButtonElement>("[data-invite-person]") : null;
     if (!button) return;
     button.disabled = true;
+    const invite = () => app.api("group-invite", { group, peer: button.dataset.invitePerson }, owner);
+    const text = `Нет подтверждения приглашения в группу: ${button.lastElementChild?.textContent}.`;
     try {
-      await app.api("group-invite", { group, peer: button.dataset.invitePerson }, owner);
+      await tellWhenLeft(invite, { isCurrent: panel.isCurrent, notice: app.notice, text });
       panel.close();
       app.notice("Приглашение отправлено");
     } catch (error) {
-      app.notice(failureText(error));
+      if (panel.isCurrent()) app.notice(failureText(error));
     } finally {
       button.disabled = false;
     }
