@@ -1,6 +1,7 @@
 import type { App } from "../app/app";
 import { needOwner } from "../app/need-owner";
 import { createFormRun, type FormRecord } from "../forms/form-run";
+import { tellWhenLeft } from "../forms/left-form";
 import { mountNearCards } from "../forms/near-cards";
 import { createServerList } from "../forms/server-list";
 import { announce } from "../kit/announce";
@@ -146,11 +147,14 @@ export function openCalendarPage(app: App, place = 0) {
 
   async function savePreferences({ channel }: FormRecord): Promise<void> {
     const enabled = box.checked;
-    try {
-      await reminders.change(
+    const save = () =>
+      reminders.change(
         () => enabled,
         () => api("calendar-preferences", { enabled, channel }, owner),
       );
+    const text = "Нет подтверждения, что настройки уведомлений сохранены.";
+    try {
+      await tellWhenLeft(save, { isCurrent: () => root.isConnected, notice, text });
     } catch (error) {
       // the box keeps the choice, so that a second press repeats it
       box.checked = enabled;
