@@ -258,6 +258,23 @@ test("a note whose form is closed while the device is busy is saved", async ({ a
   await expect(anna.locator(".note")).toContainText("Купить корм");
 });
 
+test("a status whose form is closed before its audience has loaded", async ({ anna, network }) => {
+  await openApp(anna, network, "#stories");
+  const compose = anna.locator("[data-compose-post]");
+  await compose.click();
+  await expect(anna.getByLabel("Кто увидит")).toBeEnabled();
+  await anna.getByLabel("Текст Stories").fill("Ладога");
+  await expect(anna.locator("[data-draft-status]")).toContainText("сохранены на устройстве");
+  await anna.keyboard.press("Escape");
+  network.delayMs = 1500;
+  await compose.click();
+  await expect(anna.getByLabel("Текст Stories")).toHaveValue("Ладога");
+  await pressAndLeave(anna, "Опубликовать Stories");
+  await expect(toast(anna)).toContainText("Stories не опубликована.");
+  await compose.click();
+  await expect(anna.getByLabel("Текст Stories")).toHaveValue("Ладога");
+});
+
 const devices = [
   { name: "a busy device", trouble: holdDevice, until: "" },
   { name: "a full device", trouble: fillDevice, until: "POST /api/upload" },

@@ -4,6 +4,7 @@ import { needOwner } from "../app/need-owner";
 import { sendByButton } from "../forms/by-button";
 import { FieldError } from "../forms/field-error";
 import { createFormRun } from "../forms/form-run";
+import { tellWhenLeft } from "../forms/left-form";
 import { openPanel, type Panel } from "../forms/panel";
 import { isOutOfRoom, messageOf } from "../kit/records";
 import { checkPhoto } from "../media/resize";
@@ -141,7 +142,8 @@ export function openSection(app: App) {
       if (chosen.file && !isStoryVideo(chosen.file)) checkPhoto(chosen.file);
       needContent(form, chosen.file);
       const { submit } = await draft;
-      await (await privacy).needSaved();
+      const { needSaved } = await privacy;
+      await tellWhenLeft(needSaved, { isCurrent, notice, text: "Stories не опубликована." });
       if (getOwner() !== owner) throw accountChanged();
       if ((await claimDevice(offlineStore, owner)) === null) throw new Error("Не удалось открыть локальное хранилище");
       const entry = await submit(async (values) => {
