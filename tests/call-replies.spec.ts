@@ -1,5 +1,6 @@
 import { expect, expectFree, press, screen, startCall, state, test } from "./callers";
 import { fillDevice } from "./filled-device";
+import { openApp } from "./service";
 
 const send = "Отправить сообщение и отклонить звонок";
 
@@ -40,6 +41,31 @@ test("who declines with a message is read once, whatever becomes of line, page a
   for (const page of [anna, boris]) await expectFree(page);
   await expect(boris.locator("#messages .bubble", { hasText: "Перезвоню позже." })).toHaveCount(1);
   await expect(received).toHaveCount(1);
+});
+
+test("one answer arrives once, although it was given on both devices that rang", async ({
+  anna,
+  boris,
+  browser,
+  line,
+  service,
+}) => {
+  const context = await browser.newContext();
+  await service.signIn(context, "Борис");
+  const tablet = await context.newPage();
+  await openApp(tablet, service);
+  await startCall(anna);
+  line.closed = "POST /api/calls";
+  for (const page of [boris, tablet]) {
+    await press(page, "Ответить сообщением");
+    await press(page, "Перезвоню позже.");
+    await press(page, send);
+    await expect(anna.locator("#messages .bubble", { hasText: "Перезвоню позже." })).toHaveCount(1);
+  }
+  await expect(anna.locator("#notice")).toHaveText("Звонок отклонён");
+  await tablet.locator(".chat-row", { hasText: "Анна" }).click();
+  await expect(tablet.locator("#messages .bubble.mine .message-receipt")).toHaveCount(1);
+  await context.close();
 });
 
 test("whose device is full can answer with a message, too", async ({ anna, boris }) => {

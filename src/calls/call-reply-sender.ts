@@ -41,6 +41,10 @@ const isAccount = (value: unknown): value is string =>
 const replyRevision = async (owner: string, call: string): Promise<string> =>
   `call-reply-${await textDigest(JSON.stringify([owner, call]))}`;
 
+/** The id of the message, the same on every device that rings: the answer may go out from one after the other. */
+const replyId = (owner: string, call: string, text: string): Promise<string> =>
+  textDigest(JSON.stringify([owner, call, text]));
+
 /**
  * Answers a ringing call with an ordinary message to the caller. Fails at once for a call that can't be answered
  * like this.
@@ -71,8 +75,10 @@ export function createCallReplySender({ owner, call, api, queue, store, isCurren
     const target = await findChat();
     await needCurrent();
     const revision = await replyRevision(owner, id);
+    const body = text.trim();
+    const message = await replyId(owner, id, body);
     await needCurrent();
-    const entry = await queue.enqueue({ owner, epoch, scope: "chat", target, body: text.trim(), revision });
+    const entry = await queue.enqueue({ owner, epoch, scope: "chat", target, body, revision, id: message });
     const { status } = entry;
     if (status !== "pending" && status !== "sent") throw new Error("Ответ не сохранён или был отменён");
     return { queued: true, id: entry.id, status, target };
