@@ -31,8 +31,8 @@ export interface MessageSendingOptions {
   showPendingSend: (thread: OpenThread) => Promise<void>;
   refreshQueued: (thread: OpenThread) => Promise<void>;
   showNewest: (thread: OpenThread) => Promise<void>;
-  /** Reads the page of the conversation anew. */
-  readPage: (thread: OpenThread) => Promise<void>;
+  /** Reads the page of the conversation that has a message which was sent without the queue. */
+  readSent: (thread: OpenThread) => Promise<void>;
   syncQueue: () => void;
   renderChatList: () => void;
 }
@@ -155,7 +155,7 @@ export function createMessageSending(options: MessageSendingOptions) {
     thread.life.own(() => URL.revokeObjectURL(attachment?.url ?? ""));
     if (app.getOwner() !== owner) return;
     if (taken?.entry?.status === "sent") {
-      await options.readPage(thread).catch(unheard);
+      await options.readSent(thread).catch(unheard);
       return hideLeaving();
     }
     await refreshQueued(thread);

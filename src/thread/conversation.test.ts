@@ -552,6 +552,26 @@ test("a text that a full device could only send at once is a message like any ot
   expect(find("#attachmentPreview b").textContent).toBe("Поход.jpg");
 });
 
+test("whoever has read further up on a slow line sees his own message before the server answers", async () => {
+  const { api } = server;
+  server.api = async (path, body, options) => {
+    if (options?.serverFirst) return new Promise(() => undefined);
+    const page = await api(path, body, options);
+    if (!path.includes("around") || !isRecord(page)) return page;
+    return {
+      ...page,
+      messages: several(1),
+      window: { beforeCursor: null, afterCursor: "m1", atOldest: true, atNewest: false },
+    };
+  };
+  const page = await setUp({ enqueue: () => new Promise(() => undefined) });
+  await page.openChat("c1", "m1");
+  expect(texts()).toEqual(["сообщение 1"]);
+  type("#messageInput", "Привет");
+  find<HTMLButtonElement>("#sendForm [type=submit]").click();
+  await vi.waitFor(() => expect(texts()).toEqual([...several(3).map(({ body }) => body), "Привет"]));
+});
+
 test("a text that a full device could keep only in part is whole when its conversation opens again", async () => {
   const page = await setUp({ enqueue: async () => ({ entry: { status: "sent" } }) });
   const comeBack = async () => {

@@ -80,6 +80,8 @@ export interface ShownHistory {
   leaving: readonly QueuedMessageRow[];
   /** Messages that have left the queue, because they are on the server, while the page that has them is being read. */
   arriving: readonly QueuedMessageRow[];
+  /** Whether a message was sent for which the device had no room: its copies of the history lack it. */
+  isAhead: boolean;
   /** Local addresses of files that were sent from this page, by message, so that they need not be downloaded. */
   readonly files: Map<string, string>;
 }
@@ -105,6 +107,7 @@ export const historyOf = byOpening(
     queued: [],
     leaving: [],
     arriving: [],
+    isAhead: false,
     files: new Map(),
   }),
 );

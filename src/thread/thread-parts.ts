@@ -133,7 +133,10 @@ export function createThreadParts(options: ThreadPartsOptions) {
     showPendingSend: pendingSends.show,
     refreshQueued: waiting.refresh,
     showNewest,
-    readPage: history.refresh,
+    async readSent(thread) {
+      historyOf(thread).isAhead = true;
+      await history.refresh(thread);
+    },
   });
   const openSettings = createChatSettings({
     app,

@@ -22,7 +22,7 @@ async function readPage(api: Api, thread: OpenThread, fields: Record<string, str
   const confirmed = history.changes.filter((change) => change.isConfirmed);
   const path = `thread?${new URLSearchParams({ ...address, ...fields })}`;
   // copies come second when they may lack messages that are on the screen: in a search, or on a device without room
-  const serverFirst = isSearch(history.wish) || history.leaving.length > 0;
+  const serverFirst = isSearch(history.wish) || history.isAhead;
   const page = readThreadPage(await api(path, undefined, owner, { serverFirst }));
   settleChanges(history, confirmed, page);
   return page;
