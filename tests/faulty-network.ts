@@ -20,6 +20,8 @@ export interface FaultyNetwork {
   closed: string | null;
   /** How long every request is delayed. */
   delayMs: number;
+  /** Lets every request wait until the returned function is called. */
+  hold(): () => void;
   /** Called for every request when it begins. */
   onCall: (call: IncomingMessage) => void;
   /** Breaks all connections, and refuses new ones for this time. */
@@ -33,6 +35,7 @@ export async function openFaultyNetwork(service: TestService): Promise<FaultyNet
   const faults: { call: string; fault: Fault }[] = [];
   const calls: string[] = [];
   let isBroken = false;
+  let held = Promise.resolve();
   const server = createServer(async (incoming, outgoing) => {
     if (isBroken) return incoming.socket.destroy();
     const call = `${incoming.method} ${incoming.url?.split("?")[0]}`;
@@ -47,6 +50,7 @@ export async function openFaultyNetwork(service: TestService): Promise<FaultyNet
       return outgoing.end('{"error":"Сервис перезапускается."}');
     }
     if (network.delayMs > 0) await setTimeout(network.delayMs);
+    await held;
     if (outgoing.destroyed) return undefined;
     const { method, url, headers } = incoming;
     const forward = request({ host: "127.0.0.1", port: service.port, method, path: url, headers }, (answer) => {
@@ -71,6 +75,13 @@ export async function openFaultyNetwork(service: TestService): Promise<FaultyNet
     address: `http://app.localhost:${(server.address() as AddressInfo).port}`,
     calls,
     next: (call, fault) => void faults.push({ call, fault }),
+    hold() {
+      let release = () => {};
+      held = new Promise((resolve) => {
+        release = resolve;
+      });
+      return release;
+    },
     async breakOff(ms) {
       isBroken = true;
       server.closeAllConnections();
