@@ -74,7 +74,7 @@ export function openSection(app: App) {
     );
     const form = dialog.querySelector("#accountDetails") as HTMLFormElement;
     form.querySelector<HTMLElement>("textarea, input")?.focus();
-    createFormRun(app.notice, { holds: true })("#accountDetails", async (values) => {
+    createFormRun(app.notice)("#accountDetails", async (values) => {
       await app.api("account-details", values, owner);
       announce(window, "quilba-own-profile-updated", { owner, kind });
       if (form.isConnected) dialog.close();

@@ -73,7 +73,7 @@ export function openSection(app: App) {
       notice: app.notice,
       text: "Нет подтверждения, что данные лицензии сохранены.",
     };
-    createFormRun(app.notice, { holds: true })("#clinicForm", async (record) => {
+    createFormRun(app.notice)("#clinicForm", async (record) => {
       await tellWhenLeft(async () => {
         const newest = await readApplication();
         const texts = newest ? changes(textsOf(newest), textsOf(record)) : record;

@@ -90,7 +90,7 @@ export async function editMarketListing(app: PageApp, options: ListingEditOption
   let known = editable(before);
   /** The listing before the last save, while nobody has answered to that. */
   let unanswered: Edit | null = null;
-  createFormRun(app.notice, { holds: true })("#marketEdit", async () => {
+  createFormRun(app.notice)("#marketEdit", async () => {
     const now = readForm();
     const { title, body, promotion_text: promotion } = now;
     const words = { title: textOf(title), body: textOf(body), promotion_text: textOf(promotion) };

@@ -102,7 +102,7 @@ function openQuickNote(app: App, owner: string): void {
     readDate();
   };
 
-  createFormRun(notice, { holds: true })("#quickNoteForm", async () => {
+  createFormRun(notice)("#quickNoteForm", async () => {
     stopDictation();
     const file = await attachment.take();
     const text = body.value.trim();

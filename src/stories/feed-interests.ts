@@ -42,7 +42,7 @@ export async function openInterests(app: App, page: FeedPage): Promise<void> {
   );
 
   let isReset = false;
-  createFormRun(app.notice, { holds: true })("#feedSettings", async (_, form) => {
+  createFormRun(app.notice)("#feedSettings", async (_, form) => {
     const choices = new FormData(form);
     const settings = { interests: textsOf(choices.getAll("interests")), personalized: choices.has("personalized") };
     const isResetting = isReset;
