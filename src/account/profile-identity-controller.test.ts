@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import {
   createProfileIdentityController,
   type ProfileIdentityOptions,
@@ -116,4 +116,15 @@ test.each([
   const { controller, notices } = await open({ saveCaption: fail, saveAvatar: fail });
   expect(await (kind === "photo" ? controller.photo(photoOf(1)) : controller.caption("Новая"))).toBe(false);
   expect(notices).toEqual([text]);
+});
+
+test("a photo that arrives after the form was closed is shown in the rest of the app", async () => {
+  const onSaved = vi.fn();
+  const saveAvatar = async () => {
+    controller.close();
+    return { ok: true };
+  };
+  const { controller } = await open({ saveAvatar, onSaved });
+  await controller.photo(photoOf(1));
+  expect(onSaved).toHaveBeenCalledWith({ owner: "anna", kind: "avatar" });
 });

@@ -182,10 +182,10 @@ export function createProfileIdentityController(options: ProfileIdentityOptions)
         setState({ message: "Сохраняем фото…" });
         const reply = await tellWhenLeft(() => options.saveAvatar(owner, photo), left("фото профиля сохранено"));
         if (!isSaved(reply)) throw new Error("not saved");
-        if (!isOpen()) return false;
         setState({ photo, message: "Фото профиля сохранено." });
+        // the rest of the app shows it, also when the form was closed meanwhile
         announce("avatar");
-        return true;
+        return isOpen();
       } catch (error) {
         reportFault(error);
         setState({ message: "Фото не сохранено. Прежняя фотография остаётся." });
