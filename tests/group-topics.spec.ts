@@ -150,3 +150,29 @@ test("access runs out while somebody reads and writes, and comes back without a 
   await openTopics(boris);
   await readTopic();
 });
+
+test("whoever goes on to another topic while an access is being saved hears that it may not be", async ({
+  browser,
+  service,
+}) => {
+  makeForum(service);
+  service.change(({ run }) =>
+    run("insert into topics (id, chat, title, kind, created) values ('plants', 'forum', 'Рассада', 'materials', 0)"),
+  );
+  const network = await openFaultyNetwork(service);
+  const anna = await open(browser, service, "Анна", network.address);
+  await openTopics(anna);
+  await topic(anna, "Рассада").getByRole("button").click();
+  await anna.getByText("Доступ и срок участия").click();
+  await anna.getByLabel("Только по разрешению владельца").check();
+  const release = network.hold();
+  network.next("POST /api/group-topics/topic-access/configure", "broken answer");
+  // the other page is still loading when the save fails
+  network.next("GET /api/group-topics", "no answer");
+  await press(anna, "Сохранить доступ к теме");
+  await press(anna, "Все темы");
+  await anna.locator(".question").getByRole("button", { name: "Закрыть" }).click();
+  release();
+  await expect(anna.locator("#notice")).toContainText("что доступ к теме «Рассада» сохранён.");
+  await network.close();
+});

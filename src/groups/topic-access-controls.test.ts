@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { hasUnsavedForm } from "../kit/edited-forms";
+import { ApiError, readFailed } from "../kit/request-json";
 import { mountTopicAccessControls } from "./topic-access-controls";
 
 const now = Date.parse("2026-11-03T09:00:00Z");
@@ -67,7 +68,15 @@ beforeEach(async () => {
       isChanging = false;
     });
   }
-  const page = { group: { id: "g1" }, owner: "anna", api, change, notice, isCurrent: () => isOpen };
+  const page = {
+    group: { id: "g1" },
+    owner: "anna",
+    api,
+    change,
+    notice,
+    isCurrent: () => isOpen,
+    isRead: () => isOpen,
+  };
   section = mountTopicAccessControls(page as never, { id: "t1", title: "Уроки" }, () => now);
   document.body.replaceChildren(section);
   section.open = true;
@@ -127,6 +136,13 @@ for (const [outcome, failure, told] of [
     await vi.waitFor(() => expect([access.restricted, notices]).toEqual([!failure, told]));
   });
 }
+
+test("without a network nobody is told of a draft, which this form doesn't have", async () => {
+  line = Promise.reject(new ApiError("Текст остаётся в черновике", 503));
+  part("[name=restricted]").click();
+  part<HTMLButtonElement>("[data-configure]").click();
+  await vi.waitFor(() => expect(status()).toBe(readFailed));
+});
 
 test("a permission whose panel is closed while the newest one is read is changed all the same", async () => {
   choose("member", "vera");

@@ -5,7 +5,8 @@ import { isEditedField } from "../kit/edited-forms";
 import { dateWithYear } from "../kit/formats";
 import { elementOf, fill, html } from "../kit/html";
 import { partsOf } from "../kit/parts";
-import { isRecord, messageOf, textOf } from "../kit/records";
+import { isRecord, textOf } from "../kit/records";
+import { failureText } from "../kit/request-json";
 import { serverNow } from "../kit/server-time";
 import { memberName } from "../model/person";
 import type { GroupTopic, TopicsPage } from "./topic-records";
@@ -87,11 +88,11 @@ function content({ restricted, members, grants }: Settings, chosen: string | und
 
 /** A folded section. The members are loaded when it is opened, because a group may have thousands. */
 export function mountTopicAccessControls(
-  page: Pick<TopicsPage, "group" | "owner" | "api" | "change" | "isCurrent" | "notice">,
+  page: Pick<TopicsPage, "group" | "owner" | "api" | "change" | "isCurrent" | "isRead" | "notice">,
   topic: Pick<GroupTopic, "id" | "title">,
   now: () => number = serverNow,
 ): HTMLDetailsElement {
-  const { group, owner, api, isCurrent } = page;
+  const { group, owner, api, notice, isCurrent, isRead } = page;
   const address = { group: group.id, topic: topic.id };
   const section = elementOf(
     html`<details><summary>Доступ и срок участия</summary><form class="panel"></form></details>`,
@@ -122,7 +123,7 @@ export function mountTopicAccessControls(
     isBusy = true;
     for (const control of controls()) control.disabled = true;
     tellStatus(text);
-    const said = await work().then(() => done, messageOf);
+    const said = await work().then(() => done, failureText);
     isBusy = false;
     if (!isCurrent()) return;
     for (const control of controls()) control.disabled = control.matches("[data-grant]") && !settings?.members.length;
@@ -136,7 +137,8 @@ export function mountTopicAccessControls(
 
   /** Whoever closes the panel meanwhile believes that the topic is closed to the others. */
   const text = `Нет подтверждения, что доступ к теме «${topic.title}» сохранён.`;
-  const save = (work: () => Promise<void>) => tellWhenLeft(() => page.change(work), { ...page, text });
+  const save = (work: () => Promise<void>) =>
+    tellWhenLeft(() => page.change(work), { isCurrent: isRead, notice, text });
 
   async function saveRestriction(): Promise<void> {
     const box = restriction();

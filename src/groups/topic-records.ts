@@ -62,6 +62,8 @@ export interface TopicsPage {
   /** Runs a change of the settings. It goes on when the panel is closed meanwhile. */
   change<Result>(work: () => Promise<Result>): Promise<Result>;
   isCurrent(): boolean;
+  /** False from the press on that leads to another page, though this one stands there until that has loaded. */
+  isRead(): boolean;
   tell(text: string): void;
   notice(text: string, visibleMs?: number): void;
   /** Runs one action at a time, then opens `next`. A failure is shown in the status line. */

@@ -2,6 +2,7 @@ import { createChanges } from "../forms/changes";
 import { drawFields, readFields } from "../forms/form-fields";
 import { tellWhenLeft } from "../forms/left-form";
 import { elementOf, html } from "../kit/html";
+import { failPlainly } from "../kit/request-json";
 import { type GroupTopic, readTopics, type TopicsPage } from "./topic-records";
 
 const settingsOf = ({ closed, comments_topic }: GroupTopic) => ({ closed, commentsTopic: comments_topic });
@@ -36,7 +37,8 @@ export function topicSettings(page: TopicsPage, topic: GroupTopic, topics: Group
       drawFields(form, readFields(form));
     }
     const text = `Нет подтверждения, что настройки темы «${topic.title}» сохранены.`;
-    const saving = send(() => tellWhenLeft(() => change(configure), { ...page, text }), { topic: topic.id });
+    const work = () => change(configure).catch(failPlainly);
+    const saving = send(() => tellWhenLeft(work, { ...page, text }), { topic: topic.id });
     form.dataset.sending = "";
     // on a slow line only a grey button says that the press has counted
     form.inert = button.disabled = true;

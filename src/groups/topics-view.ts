@@ -48,6 +48,8 @@ export function mountTopics({
   let shown: TopicsPage | null = null;
   let pageLife = createLifetime();
   life.own(() => pageLife.end());
+  /** The page whose reader waits for another one. */
+  let left: TopicsPage | null = null;
   /** The page that is sending something. */
   let sending: TopicsPage | null = null;
 
@@ -62,6 +64,7 @@ export function mountTopics({
       change,
       notice,
       isCurrent: () => isCurrent() && shown === page,
+      isRead: () => page.isCurrent() && left !== page,
       tell: (text) => page.isCurrent() && tellStatus(text),
       async send(work, next) {
         if (sending === page || !page.isCurrent()) return;
@@ -123,8 +126,11 @@ export function mountTopics({
     const { button, place } = pressedPlace(target) ?? {};
     if (!button || !place || button.ariaDisabled || (sending && sending === shown)) return;
     button.ariaDisabled = "true";
-    if (await mayClose(root))
+    if (await mayClose(root)) {
+      left = shown;
       await navigate(place).catch((error: unknown) => isCurrent() && tellStatus(messageOf(error)));
+      left = null;
+    }
     button.ariaDisabled = null;
   };
 
