@@ -27,6 +27,7 @@ const labels = {
 export interface ButtonsEditorOptions {
   /** The current buttons. */
   actions: ChannelPostActions;
+  /** Called with what is saved, also when its form was left meanwhile. */
   onChanged: (actions: ChannelPostActions, said: string) => void;
   notice: (text: string, visibleMs?: number) => void;
   store: OfflineStore;
@@ -71,7 +72,7 @@ function drawEditor(view: PostView, options: EditorState, polls: readonly ChatPo
 
   createFormRun(notice)("#postButtons", async () => {
     const saved = await writeButtons(view, options, readButtonFields(form));
-    if (view.isCurrent()) onChanged(saved, "Кнопки этой публикации сохранены");
+    onChanged(saved, "Кнопки этой публикации сохранены");
   });
   create.onclick = () =>
     openPollForm(view, { ...options, actions: readButtonFields(form) }, polls).catch((error) =>
@@ -108,7 +109,7 @@ async function openPollForm(view: PostView, editor: EditorState, polls: readonly
       const { isCurrent } = view;
       const text = "Нет подтверждения, что опрос добавлен к публикации. Он сохранён: откройте «Создать опрос» ещё раз.";
       const saved = await tellWhenLeft(() => draft.submit(poll, send), { isCurrent, notice, text });
-      if (view.isCurrent()) onChanged(saved, "Опрос создан и добавлен к публикации");
+      onChanged(saved, "Опрос создан и добавлен к публикации");
     },
   });
   view.root.replaceChildren(form);

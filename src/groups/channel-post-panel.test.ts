@@ -261,6 +261,30 @@ test("a poll whose way to the post was lost is the same one at the next try", as
   vi.unstubAllGlobals();
 });
 
+test("buttons that are saved after their form was left stand there at once", async () => {
+  vi.stubGlobal("fetch", async () => Response.json([]));
+  onTestFinished(() => void vi.unstubAllGlobals());
+  Object.assign(options, { canConfigure: true });
+  let arrive = () => {};
+  change = async (_, { actions }) => {
+    await new Promise<void>((resolve) => (arrive = resolve));
+    return { actions };
+  };
+  await open("configure");
+  find<HTMLInputElement>("[name=question]").click();
+  press("Сохранить кнопки");
+  await vi.waitFor(() => expect(sent).toHaveLength(1));
+  press("Комментировать");
+  await vi.waitFor(() => expect(document.querySelector(".question [value=yes]")).not.toBeNull());
+  document.querySelector<HTMLElement>(".question [value=yes]")?.click();
+  await vi.waitFor(() => expect(find("textarea")).not.toBeNull());
+  arrive();
+  await vi.waitFor(() => expect(find("nav").textContent).toContain("Задать вопрос"));
+  expect([find("nav .active").textContent, find("textarea")]).toEqual(["Комментировать", expect.anything()]);
+  press("Настроить кнопки");
+  await vi.waitFor(() => expect(find<HTMLInputElement>("[name=question]")?.checked).toBe(true));
+});
+
 test("a comment that an earlier version of the app kept is there once", async () => {
   const older = `draft/channel-comment/${JSON.stringify([address.group, address.post])}`;
   await store.updateSnapshot(owner, older, () => ({ body: "Давно написано" }));

@@ -125,6 +125,7 @@ export async function mountChannelPostActions({
   part("footer button").onclick = () => dismiss(panel.dialog);
 
   let views = 0;
+  let opened: ActionKey | null = null;
 
   function tellStatus(text: string, isFault = false): void {
     const line = place.querySelector(".form-error");
@@ -134,12 +135,16 @@ export async function mountChannelPostActions({
     line.className = isFault ? "form-error error" : "form-error";
   }
 
-  function changeActions(changed: ChannelPostActions, said: string): void {
+  /** Whoever has gone on to another view stays there. */
+  function changeActions(view: PostView, changed: ChannelPostActions, said: string): void {
     actions = changed;
-    views += 1;
-    place.replaceChildren();
-    drawButtons(null);
-    tellStatus(said);
+    if (view.isCurrent()) {
+      views += 1;
+      place.replaceChildren();
+      tellStatus(said);
+      opened = null;
+    }
+    drawButtons();
   }
 
   const lane = (name: PostLane) => (view: PostView) => openLane(view, { lane: name, drafts, notice });
@@ -166,11 +171,14 @@ export async function mountChannelPostActions({
       key: "configure",
       label: "Настроить кнопки",
       isOn: () => options.canConfigure === true,
-      open: (view) => openButtonsEditor(view, { actions, onChanged: changeActions, notice, store }),
+      open(view) {
+        const onChanged = (changed: ChannelPostActions, said: string) => changeActions(view, changed, said);
+        return openButtonsEditor(view, { actions, onChanged, notice, store });
+      },
     },
   ];
 
-  function drawButtons(opened: ActionKey | null): void {
+  function drawButtons(): void {
     patchList(
       nav,
       buttons.filter(({ isOn }) => isOn()),
@@ -192,7 +200,8 @@ export async function mountChannelPostActions({
     await typed.catch(unheard);
     if (!isShown()) return;
     say("");
-    drawButtons(key);
+    opened = key;
+    drawButtons();
     fill(place, loading());
     try {
       await open({
@@ -229,7 +238,7 @@ export async function mountChannelPostActions({
     });
   };
 
-  drawButtons(null);
+  drawButtons();
   const initial = buttons.find(({ key, isOn }) => key === initialAction && isOn());
   if (initial) await open(initial);
 }
