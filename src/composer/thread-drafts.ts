@@ -240,17 +240,17 @@ export function createThreadDrafts({ app, drafts, device, getRow, getOpened }: T
   }
 
   /**
-   * Continues with what only this page has. The draft of another window replaces only an empty one. Answers false when
-   * there is nothing.
+   * Continues with what only this page has. The draft of another window replaces a text only if that is empty or saved.
+   * Answers false when there is nothing.
    */
   async function takeUnstored(thread: OpenThread): Promise<boolean> {
     const { owner, address } = thread;
     const draft = draftOf(thread);
     if (!isOnlyHere(draft)) return false;
-    const isEmpty = () => !draft.text && !draft.reply;
-    const newer = await drafts.readNewerDraft(owner, address.scope, address.target, isEmpty);
+    const isSafe = () => (!draft.text && !draft.reply) || draft.stored === draft.revision;
+    const newer = await drafts.readNewerDraft(owner, address.scope, address.target, isSafe);
     if (newer) takeVersion(thread, newer);
-    else if (!isEmpty()) draft.saved = saveAll(thread);
+    else if (!isSafe()) draft.saved = saveAll(thread);
     return true;
   }
 

@@ -93,6 +93,10 @@ function type(selector: string, text: string): void {
   input.dispatchEvent(new InputEvent("input", { bubbles: true }));
 }
 
+/** Doesn't wait for the rest of the opening, which takes as long as a message is leaving. */
+const untilOpen = (id: string) =>
+  vi.waitFor(() => expect([find("#sendForm").dataset.target, find("#chatSpace").inert]).toEqual([id, false]));
+
 let server: ReturnType<typeof createServer>;
 let state: State;
 let notices: string[];
@@ -669,7 +673,7 @@ test.each(["c1", "c2"])("a text whose sending fails late finds its writer, who i
   const page = await setUp({ enqueue });
   const open = async (id: string) => {
     void page.openChat(id);
-    await vi.waitFor(() => expect([find("#sendForm").dataset.target, find("#chatSpace").inert]).toEqual([id, false]));
+    await untilOpen(id);
   };
   await page.openChat("c1");
   onTestFinished(fillDevice());
@@ -691,6 +695,20 @@ test.each(["c1", "c2"])("a text whose sending fails late finds its writer, who i
   await open("c2");
   await open("c1");
   expect(field().value).toBe("Буду в семь\nИ Вера!");
+});
+
+test("another window's text stays, though what was sent here before it is still leaving", async () => {
+  const page = await setUp({ enqueue: () => new Promise(() => undefined) });
+  await page.openChat("c1");
+  type("#messageInput", "Вот фото");
+  find<HTMLButtonElement>("#sendForm [type=submit]").click();
+  type("#messageInput", "Буду");
+  await vi.waitFor(async () => expect((await page.otherWindow.read(me, "chat", "c1"))?.body).toBe("Буду"));
+  await page.openChat("c2");
+  await page.otherWindow.save(me, "chat", "c1", "Буду в семь", "desk_1");
+  void page.openChat("c1");
+  await untilOpen("c1");
+  expect(field().value).toBe("Буду в семь");
 });
 
 test("a text that an earlier release may have sent from a full device goes out as the same message", async () => {
