@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { dateWithYear } from "../kit/formats";
+import { ApiError, readFailed } from "../kit/request-json";
 import type { ShownSharing } from "./live-location-records";
 import { liveLocationCard, liveLocationChangesAt, liveLocationCreateForm } from "./live-location-ui";
 
@@ -78,4 +79,9 @@ test("the form starts once for a press, and says what went wrong", async () => {
   await vi.waitFor(() => expect(words(form.querySelector("[role=status]"))).toBe("Геолокация недоступна"));
   expect(start.mock.calls).toEqual([[8]]);
   expect(form.querySelector<HTMLButtonElement>("[type=submit]")?.disabled).toBe(false);
+
+  // without a network the service worker speaks of a draft, which this form doesn't have
+  start.mockRejectedValue(new ApiError("Текст остаётся в черновике", 503));
+  form.requestSubmit();
+  await vi.waitFor(() => expect(words(form.querySelector("[role=status]"))).toBe(readFailed));
 });

@@ -2,7 +2,7 @@ import { showStatus } from "../forms/status-line";
 import { dateWithYear } from "../kit/formats";
 import { elementOf, html } from "../kit/html";
 import { partsOf } from "../kit/parts";
-import { messageOf } from "../kit/records";
+import { failureText } from "../kit/request-json";
 import { serverNow } from "../kit/server-time";
 import { isMapPoint, mapLink } from "../media/map-point";
 import { sharingHours } from "../model/conversation-cards";
@@ -111,7 +111,7 @@ export function liveLocationCreateForm({
     try {
       await start(Number(choice.value));
     } catch (error) {
-      if (isCurrent()) tellStatus(messageOf(error), true);
+      if (isCurrent()) tellStatus(failureText(error), true);
     } finally {
       submit.disabled = false;
       choice.disabled = false;
