@@ -36,7 +36,9 @@ export function createFormRun(
       const line = form.querySelector(".form-error:not([role=status])");
       if (submit) submit.disabled = true;
       const isHeld = holds || !(endsWithForm || "draft" in form.dataset);
-      const title = form.closest("dialog")?.ariaLabel;
+      // before the words of a heading there may be a hidden glyph
+      const heading = form.closest("main")?.querySelector("h1")?.lastChild;
+      const title = form.closest("dialog")?.ariaLabel ?? heading?.textContent;
       // closing the screen asks another question about a form that is being sent
       if (!endsWithForm) form.dataset.sending = "";
       if (line) {

@@ -33,9 +33,9 @@ export const readFailed = "Не удалось связаться с серве�
 export const failureText = (error: unknown, fallback?: string): string =>
   statusOf(error) === 503 ? readFailed : messageOf(error, fallback);
 
-/** How a form tells its failure: only one with `data-draft` keeps the text that the service worker speaks of. */
-export const failureTextIn = ({ dataset }: HTMLFormElement): typeof failureText =>
-  "draft" in dataset ? messageOf : failureText;
+/** How a form tells its failure: only one whose draft the device has keeps the text that the service worker speaks of. */
+export const failureTextIn = (form: HTMLFormElement): typeof failureText =>
+  form.matches("[data-draft]:not([data-unkept])") ? messageOf : failureText;
 
 /** Throws the error again, with the text of `failureText`. */
 export function failPlainly(error: unknown): never {
