@@ -160,7 +160,8 @@ export function createDatingOpening({ app, owner, drafts, openAnew }: DatingOpen
       return view;
     },
 
-    formRun: createFormRun(app.notice),
+    // whoever has left the section has to hear what has failed
+    formRun: createFormRun((text, ms) => app.notice(app.state.route === "dating" ? text : `Знакомства: ${text}`, ms)),
     tellWhenLeft: (text, work) => tellWhenLeft(work, { isCurrent, notice: app.notice, text }),
 
     async request(body) {

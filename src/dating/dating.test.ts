@@ -344,6 +344,20 @@ test.each(Object.keys(deeds) as (keyof typeof deeds)[])(
   },
 );
 
+test("the section is left before its PIN is set, and that fails: the failure names the section", async () => {
+  server.isChosen = false;
+  const { route } = await openDating();
+  server.meanwhile = async (step) => {
+    if (step !== "setup") return;
+    await route("chats");
+    throw new ApiError("Нет связи", 503);
+  };
+  for (const name of ["PIN из четырёх цифр", "Повторите PIN"]) await field(name).fill("2714");
+  await page.getByLabelText("Мне исполнилось 18 лет").first().click();
+  await button("Использовать с PIN").click();
+  await expect.poll(() => notices).toEqual([expect.stringMatching(/^Знакомства: Не удалось связаться/)]);
+});
+
 test("a stranger's wrong PINs on the device take nothing from the owner", async () => {
   const { route } = await openDating("2714");
   await about.fill("Люблю горы");
