@@ -160,8 +160,7 @@ export function createDatingOpening({ app, owner, drafts, openAnew }: DatingOpen
       return view;
     },
 
-    // whoever has left the section has to hear what has failed
-    formRun: createFormRun((text, ms) => app.notice(app.state.route === "dating" ? text : `Знакомства: ${text}`, ms)),
+    formRun: createFormRun(app.notice),
     tellWhenLeft: (text, work) => tellWhenLeft(work, { isCurrent, notice: app.notice, text }),
 
     async request(body) {

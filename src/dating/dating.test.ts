@@ -355,7 +355,7 @@ test("the section is left before its PIN is set, and that fails: the failure nam
   for (const name of ["PIN из четырёх цифр", "Повторите PIN"]) await field(name).fill("2714");
   await page.getByLabelText("Мне исполнилось 18 лет").first().click();
   await button("Использовать с PIN").click();
-  await expect.poll(() => notices).toEqual([expect.stringMatching(/^Знакомства: Не удалось связаться/)]);
+  await expect.poll(() => notices).toEqual([expect.stringMatching(/^«Знакомства · 18\+»: Не удалось связаться/)]);
 });
 
 test("a stranger's wrong PINs on the device take nothing from the owner", async () => {
@@ -451,7 +451,7 @@ test("a PIN that was set or changed elsewhere closes this window, too, and the t
   server.pin = "1111";
   await name.fill("Лисица");
   await button("Сохранить закрытый черновик").click();
-  await expect.poll(() => notices.at(-1)).toBe("Неверный PIN.");
+  await expect.poll(() => notices.at(-1)).toBe("«Знакомства · 18+»: Неверный PIN.");
   await unlock("1111");
   await expect.element(name).toHaveValue("Лисица");
 
