@@ -121,23 +121,13 @@ describe("a form without a draft is closed while it is being sent", () => {
     await expect.element(waiting).not.toBeInTheDocument();
   });
 
-  test("what has taken its place stays open", async () => {
-    const { dialog, save } = send();
-    dismiss(dialog);
-    await expect.element(waiting).toBeVisible();
-    save();
-    fill(dialog, html`<h2>Готово</h2>`);
-    await expect.element(waiting).not.toBeInTheDocument();
-    await expect.element(page.getByRole("heading", { name: "Готово" })).toBeVisible();
-    expect(dialog.open).toBe(true);
-  });
-
-  test("nobody is asked when the answer comes at once", async () => {
+  test("nobody is asked when the answer comes at once, and what it puts there is closed, too", async () => {
     const asked = vi.spyOn(HTMLDialogElement.prototype, "showModal");
     const { dialog, save } = send();
     asked.mockClear();
     dismiss(dialog);
     save();
+    fill(dialog, html`<h2>Меню</h2>`);
     await expect.poll(() => dialog.open).toBe(false);
     expect(asked).not.toHaveBeenCalled();
     asked.mockRestore();

@@ -83,9 +83,10 @@ export function watchEditedForms(): void {
       const dialog = event.target;
       if (!(dialog instanceof HTMLDialogElement) || !hasUnsavedForm(dialog)) return;
       event.preventDefault();
-      const title = dialog.querySelector("h2");
-      // what the form has opened in its place after an answer is for its reader
-      if ((await mayClose(dialog)) && title?.isConnected !== false) dialog.close();
+      let isClosed = false;
+      // a form closes its dialog after its answer, and somebody may open that again for something else
+      dialog.addEventListener("close", () => (isClosed = true), { once: true });
+      if ((await mayClose(dialog)) && !isClosed) dialog.close();
     },
     { capture: true },
   );
