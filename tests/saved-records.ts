@@ -1,5 +1,5 @@
-import type { Page } from "@playwright/test";
-import type { TestService } from "./service";
+import type { BrowserContext, Page } from "@playwright/test";
+import { openApp, type TestService } from "./service";
 import { post } from "./two-people";
 
 /** The forms that change something that is there already, each with one change of its record. */
@@ -220,3 +220,23 @@ export const openSection = (page: Page, route: string) =>
 /** What the service has at this path below /api/. */
 export const read = (page: Page, path: string) =>
   page.evaluate(async (path) => (await fetch(`/api/${path}`)).json(), path);
+
+interface Device {
+  page: Page;
+  context: BrowserContext;
+  service: TestService;
+  /** Reaches the service. */
+  line?: Pick<TestService, "address">;
+}
+
+/** Signs Anna in on this device, and opens the form with the record in it. */
+export async function openForm(
+  { begin, open }: Pick<SavedRecord, "begin" | "open">,
+  { page, context, service, line = service }: Device,
+): Promise<void> {
+  const anna = await service.signIn(context, "Анна");
+  await openApp(page, line);
+  await begin?.(page, service, anna);
+  await page.reload();
+  await open(page);
+}

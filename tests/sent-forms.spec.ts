@@ -1,7 +1,7 @@
-import type { BrowserContext, Page } from "@playwright/test";
+import type { Page } from "@playwright/test";
 import { openFaultyNetwork } from "./faulty-network";
-import { openSection, read, records, type SavedRecord } from "./saved-records";
-import { expect, openApp, type TestService, test } from "./service";
+import { openForm, openSection, read, records, type SavedRecord } from "./saved-records";
+import { expect, test } from "./service";
 import { post } from "./two-people";
 
 /** Anna closes a form that is on its way. She is asked whether she waits, and learns how it has ended either way. */
@@ -67,24 +67,17 @@ async function close(page: Page): Promise<void> {
   else await page.locator(".bottom [data-route=chats]").click();
 }
 
-for (const [name, { begin, open, change, save, call, result }] of Object.entries(forms)) {
+for (const [name, form] of Object.entries(forms)) {
+  const { change, save, call, result } = form;
   const [path, record] = result;
 
   const formIn = (page: Page) =>
     page.locator("form", { has: page.getByRole("button", { name: save, exact: true }) }).last();
 
-  /** The form with its change in it, over this line. Answers with the button that saves it. */
-  async function fillForm(
-    page: Page,
-    context: BrowserContext,
-    service: TestService,
-    line = { address: service.address },
-  ) {
-    const anna = await service.signIn(context, "Анна");
-    await openApp(page, line);
-    await begin?.(page, service, anna);
-    await page.reload();
-    await open(page);
+  /** The form with its change in it. Answers with the button that saves it. */
+  async function fillForm(device: Parameters<typeof openForm>[1]) {
+    const { page } = device;
+    await openForm(form, device);
     await change(page);
     const button = formIn(page).getByRole("button", { name: save, exact: true });
     await expect(button).toBeEnabled();
@@ -95,7 +88,7 @@ for (const [name, { begin, open, change, save, call, result }] of Object.entries
   for (const fault of faults)
     test(`${name}, closed while it is being saved, and ${fault}`, async ({ page, context, service }) => {
       const network = await openFaultyNetwork(service);
-      const button = await fillForm(page, context, service, network);
+      const button = await fillForm({ page, context, service, line: network });
 
       /** Saves, closes the form, answers the question, and only then the save fails. */
       async function saveAndClose(answer: string): Promise<void> {
@@ -121,7 +114,7 @@ for (const [name, { begin, open, change, save, call, result }] of Object.entries
     });
 
   test(`${name}, saved and closed at once over a good line, asks nothing`, async ({ page, context, service }) => {
-    const button = await fillForm(page, context, service);
+    const button = await fillForm({ page, context, service });
     await page.evaluate(() => {
       const seen = new MutationObserver(() => {
         if (document.querySelector(".question")) document.documentElement.dataset.asked = "";
