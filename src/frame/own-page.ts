@@ -162,6 +162,7 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
     if (!button || button.disabled) return;
     const sent = { form, fields: textsOf(form) };
     const focused = document.activeElement;
+    // the write that a form with a draft is about to send counts in `api`: this makes up for it
     const stake = form.matches("[data-draft], [role=search]") ? -1 : 1;
     atStake += stake;
     button.disabled = true;

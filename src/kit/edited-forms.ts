@@ -20,8 +20,6 @@ export function isEditedField(field: Element): boolean {
   return isText && field.value !== field.defaultValue;
 }
 
-const editedFields = (form: HTMLFormElement) => [...form.elements].filter(isEditedField);
-
 export const isEditedForm = (form: HTMLFormElement): boolean => [...form.elements].some(isEditedField);
 
 /** Hidden forms don't count. */
@@ -35,7 +33,7 @@ export const hasUnsavedForm = (place: ParentNode): boolean => hasEditedForm(plac
 
 /** A form is on its way when it says so (`data-sending`), or when what was changed in it can't be changed any more. */
 const isOnItsWay = (form: HTMLFormElement): boolean =>
-  "sending" in form.dataset || editedFields(form).every((field) => field.matches(":disabled"));
+  "sending" in form.dataset || [...form.elements].filter(isEditedField).every((field) => field.matches(":disabled"));
 
 /** Whether all that closing `place` could lose is on its way to the server. */
 function isBeingSent(place: ParentNode): boolean {
